@@ -1,0 +1,5 @@
+import { signal } from '../declare';
+
+export const shortcuts = {
+  onCopyLastAssistant: signal('shortcut:copyLastAssistant'),
+};

@@ -1,0 +1,5 @@
+import { signal } from '../declare';
+
+export const tray = {
+  onNewConversation: signal('tray:newConversation'),
+};

@@ -1,0 +1,25 @@
+/** The answer to every request. */
+export type IpcResult<Data = unknown> = { success: true; data: Data } | { success: false; error: string };
+
+/** A record whose fields are not spelled out: foreign JSON, or a record of a domain that is not built yet. */
+export type Fields = Record<string, unknown>;
+
+/** Removes the listener, timer or watcher whose creation returned it. Calling it twice is harmless. */
+export type Off = () => void;
+
+/** A rectangle in device-independent pixels. */
+export interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** An event that belongs to one task. */
+export interface TaskEvent {
+  conversationId: string;
+}
+
+export interface AppNotice {
+  message: string;
+}

@@ -1,0 +1,190 @@
+// What the back end may ask of the desktop. `platform/desktop` does it with the user's browser,
+// `tests/fakes` in memory.
+
+import type { Bounds, IpcResult, Off } from '#bridge';
+
+export interface Desktop {
+  app: App;
+  windows: Windows;
+  views: Views;
+  requests: Requests;
+  dialogs: Dialogs;
+  secrets: Secrets;
+  notifications: Notifications;
+  clipboard: Clipboard;
+  opener: Opener;
+  displays: Displays;
+  network: Network;
+}
+
+export interface Preventable {
+  preventDefault(): void;
+}
+
+export interface App {
+  readonly name: string;
+  readonly version: string;
+  readonly runtimeVersion: string;
+  /** Secrets and displays are known when it resolves. Without `interactive` there is no browser and no server. */
+  start(options: { interactive: boolean }): Promise<void>;
+  /** False when another instance uses this user-data folder; that one gets `second-instance`. */
+  singleInstance(): Promise<boolean>;
+  path(name: 'userData' | 'temp' | 'resources' | 'app' | 'exe'): string;
+  /** Emits `before-quit`, closes every window (one refused close ends the quit), then emits `will-quit`. */
+  quit(): void;
+  /** Ends the process at once, without quit events. */
+  exit(code: number): never;
+  on(event: 'second-instance' | 'activate' | 'window-all-closed' | 'before-quit', listener: () => void): Off;
+  /** Every listener runs, in order, even when an earlier one prevented the quit. */
+  on(event: 'will-quit', listener: (event: Preventable) => void): Off;
+}
+
+export interface Windows {
+  /** The handle exists at once; the window follows when something is loaded into it. */
+  create(options: WindowOptions): AppWindow;
+  /** Oldest first, hidden ones included. */
+  all(): AppWindow[];
+  /** The oldest open window with a bridge: never the splash or an artifact's window. */
+  main(): AppWindow | null;
+  focused(): AppWindow | null;
+}
+
+export interface WindowOptions {
+  /** True for the main window alone. */
+  bridge: boolean;
+  width: number;
+  height: number;
+  x?: number;
+  y?: number;
+  minWidth?: number;
+  minHeight?: number;
+  title?: string;
+  show?: boolean;
+}
+
+export type WindowEvent =
+  | 'ready-to-show'
+  | 'closed'
+  | 'move'
+  | 'resize'
+  | 'show'
+  | 'hide'
+  | 'minimize'
+  | 'restore'
+  | 'maximize'
+  | 'unmaximize'
+  /** A freshly loaded page has sent its first request: what waits for the user can be sent to it again. */
+  | 'page-started';
+
+export interface AppWindow {
+  loadInterface(): void;
+  /** Shows an HTML file on an origin of its own, without the bridge. */
+  loadFile(path: string): void;
+  reload(): void;
+  toggleDevTools(): void;
+  show(): void;
+  hide(): void;
+  focus(): void;
+  minimize(): void;
+  restore(): void;
+  maximize(): void;
+  unmaximize(): void;
+  close(): void;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  isFullScreen(): boolean;
+  isFocused(): boolean;
+  bounds(): Bounds;
+  /** One order over all channels. Nothing happens without a bridge or once destroyed. */
+  send(channel: string, payload?: unknown): void;
+  /** The page asked for a new window, which is always refused. */
+  onOpenRequest(listener: (url: string) => void): Off;
+  /** The page tried to leave its origin, which is always cancelled. */
+  onNavigate(listener: (url: string) => void): Off;
+  on(event: 'close', listener: (event: Preventable) => void): Off;
+  on(event: WindowEvent, listener: () => void): Off;
+}
+
+export interface Views {
+  /** A sandboxed view laid over the main window: no bridge, no network, no new windows, no navigation. */
+  document(): DocumentView;
+}
+
+export interface DocumentView {
+  loadFile(path: string): void;
+  /** In the main window's content coordinates. */
+  setBounds(bounds: Bounds): void;
+  setVisible(visible: boolean): void;
+  close(): void;
+}
+
+export type RequestHandler = (...args: unknown[]) => Promise<IpcResult>;
+
+export interface Requests {
+  /** Throws when the channel has a handler already. */
+  handle(channel: string, handler: RequestHandler): void;
+  isHandled(channel: string): boolean;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface MessageOptions {
+  type: 'question' | 'warning';
+  title: string;
+  message: string;
+  detail: string;
+  buttons: string[];
+  defaultId: number;
+  /** Also the answer when the dialog is closed or cannot be shown. */
+  cancelId: number;
+}
+
+/** Dialogs are drawn over the main window. Without one they count as cancelled. */
+export interface Dialogs {
+  openFiles(options: { filters?: FileFilter[] }): Promise<string[]>;
+  openFolder(options: { title?: string; create?: boolean }): Promise<string | null>;
+  saveFile(options: { name: string; filters: FileFilter[] }): Promise<string | null>;
+  message(options: MessageOptions): Promise<number>;
+}
+
+export interface Secrets {
+  available(): boolean;
+  /** Asks the system's store again, for a keyring that was locked at start. */
+  refresh(): Promise<boolean>;
+  encrypt(text: string): Buffer;
+  /** Throws when the data was not encrypted with this user's key. */
+  decrypt(data: Buffer): string;
+}
+
+export interface Notifications {
+  supported(): boolean;
+  show(options: { title: string; body: string; click: () => void }): void;
+}
+
+export interface Clipboard {
+  writeText(text: string): Promise<void>;
+}
+
+/** Both reject with the system's reason. */
+export interface Opener {
+  /** http and https only. */
+  url(url: string): Promise<void>;
+  /** The caller confines the path. */
+  path(path: string): Promise<void>;
+}
+
+/** Work areas, in the system's order. */
+export interface Displays {
+  all(): Bounds[];
+  primary(): Bounds;
+}
+
+export interface Network {
+  /** Sets these headers on every served document whose address contains `urlPart`. */
+  addHeaders(urlPart: string, headers: Record<string, string>): void;
+}

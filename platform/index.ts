@@ -1,0 +1,27 @@
+import type { AppWindow, Desktop } from './contract';
+
+export type * from './contract';
+
+export class DesktopNotReadyError extends Error {
+  override name = 'DesktopNotReadyError';
+  constructor() {
+    super('the desktop layer is not started');
+  }
+}
+
+let installed: Desktop | undefined;
+
+/** The composition root installs the real desktop, a test its fake. */
+export function installDesktop(next: Desktop | undefined): void {
+  installed = next;
+}
+
+export function desktop(): Desktop {
+  if (!installed) throw new DesktopNotReadyError();
+  return installed;
+}
+
+/** The window that has the bridge, or null while there is none. */
+export function getMainWindow(): AppWindow | null {
+  return installed?.windows.main() ?? null;
+}
