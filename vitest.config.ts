@@ -17,7 +17,10 @@ export default defineConfig({
         extends: true,
         test: { name: 'unit', include: ['**/*.test.ts'], exclude: [PROGRAM_TESTS, 'node_modules', 'dist'] },
       },
-      { extends: true, test: { name: 'program', include: [PROGRAM_TESTS], maxWorkers: 4 } },
+      {
+        extends: true,
+        test: { name: 'program', include: [PROGRAM_TESTS], maxWorkers: 4, sequence: { groupOrder: 1 } },
+      },
     ],
   },
 });

@@ -1,0 +1,54 @@
+// Installs the Linux packages that are missing where that is allowed, and otherwise says how.
+// `node scripts/system-packages.js` does it for everything the tests need.
+
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { findBrowser } from '../platform/find-browser.js';
+import { run } from './run.js';
+
+/** Debian package: the command by which we know that it is there. */
+export const TO_COMPILE = { python3: 'python3', make: 'make', 'g++': 'g++' };
+export const TO_RUN = { chromium: 'a browser', bubblewrap: 'bwrap' };
+export const TO_TEST = {
+  ...TO_RUN,
+  git: 'git',
+  zsh: 'zsh',
+  less: 'less',
+  xvfb: 'Xvfb',
+  openbox: 'openbox',
+  xdotool: 'xdotool',
+  procps: 'ps',
+  dbus: 'dbus-daemon',
+  'gnome-keyring': 'gnome-keyring-daemon',
+};
+
+/** @param {Record<string, string>} packages */
+export function installSystemPackages(packages) {
+  const missing = Object.keys(packages).filter((name) => isMissing(name, packages[name]));
+  if (missing.length === 0) return;
+  if (process.getuid?.() === 0 && isOnPath('apt-get') && aptInstall(missing)) return;
+  console.log(
+    isOnPath('apt-get')
+      ? `Some system packages are missing. Run: sudo apt-get install ${missing.join(' ')}`
+      : `Some programs are missing. Install with your system's package manager: ${missing.join(' ')}`,
+  );
+}
+
+function isMissing(name, command) {
+  if (name === 'chromium') return !findBrowser();
+  return process.platform === 'linux' && !isOnPath(command);
+}
+
+function isOnPath(command) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, command)));
+}
+
+function aptInstall(packages) {
+  console.log(`Installing ${packages.join(', ')}…`);
+  run('apt-get', ['update', '-qq']);
+  return run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', '-o=Dpkg::Use-Pty=0', ...packages], {
+    DEBIAN_FRONTEND: 'noninteractive',
+  });
+}
+
+if (process.argv[1] === import.meta.filename) installSystemPackages(TO_TEST);
