@@ -1,5 +1,6 @@
 import { event, request } from './declare';
 import type { Fields, TaskEvent } from './records/common';
+import type { MonitorEvent } from './records/shells';
 
 /** Channels that the back end answers or pushes, but that the `api` object offers no way to reach. */
 export const unexposed = {
@@ -21,5 +22,5 @@ export const unexposed = {
   onWakeupScheduled: event<Fields>('loop:wakeup:scheduled'),
   onWakeupCancelled: event<Fields>('loop:wakeup:cancelled'),
   onWakeupError: event<Fields>('loop:wakeup:error'),
-  onMonitorStopped: event<Fields>('monitor:stopped'),
+  onMonitorStopped: event<MonitorEvent>('monitor:stopped'),
 };

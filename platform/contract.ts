@@ -46,7 +46,8 @@ export interface Windows {
   all(): AppWindow[];
   /** The oldest open window with a bridge: never the splash or an artifact's window. */
   main(): AppWindow | null;
-  focused(): AppWindow | null;
+  /** False in the address mode, which has the main window alone: `create` throws for any other. */
+  canOpen(): boolean;
 }
 
 export interface WindowOptions {
@@ -54,6 +55,7 @@ export interface WindowOptions {
   bridge: boolean;
   width: number;
   height: number;
+  /** Without x and y, the window opens in the middle of the primary display. */
   x?: number;
   y?: number;
   minWidth?: number;
@@ -78,7 +80,9 @@ export type WindowEvent =
 
 export interface AppWindow {
   loadInterface(): void;
-  /** Shows an HTML file on an origin of its own, without the bridge. */
+  /** Shows a document on an origin of its own, without the bridge. */
+  loadHtml(html: string): void;
+  /** For a document that may hold anything: confined as in a `DocumentView`. The file is read at once, and may be replaced afterwards. */
   loadFile(path: string): void;
   reload(): void;
   toggleDevTools(): void;
@@ -95,6 +99,7 @@ export interface AppWindow {
   isMinimized(): boolean;
   isMaximized(): boolean;
   isFullScreen(): boolean;
+  /** Known for the main window only. */
   isFocused(): boolean;
   bounds(): Bounds;
   /** One order over all channels. Nothing happens without a bridge or once destroyed. */
@@ -103,6 +108,7 @@ export interface AppWindow {
   onOpenRequest(listener: (url: string) => void): Off;
   /** The page tried to leave its origin, which is always cancelled. */
   onNavigate(listener: (url: string) => void): Off;
+  /** While nobody listens, the user's close goes through without asking the back end. */
   on(event: 'close', listener: (event: Preventable) => void): Off;
   on(event: WindowEvent, listener: () => void): Off;
 }
@@ -110,14 +116,17 @@ export interface AppWindow {
 export interface Views {
   /** A sandboxed view laid over the main window: no bridge, no network, no new windows, no navigation. */
   document(): DocumentView;
+  /** The same in a window of its own. In the address mode that is a pop-up, and this rejects when it is blocked. */
+  documentWindow(path: string, options: { width: number; height: number; title: string }): Promise<void>;
 }
 
 export interface DocumentView {
-  loadFile(path: string): void;
+  /** The file is read at once, and may be replaced afterwards. */
+  show(path: string): void;
   /** In the main window's content coordinates. */
   setBounds(bounds: Bounds): void;
-  setVisible(visible: boolean): void;
-  close(): void;
+  /** Ends the document too: even out of sight, its scripts could take the keyboard from the interface. */
+  hide(): void;
 }
 
 export type RequestHandler = (...args: unknown[]) => Promise<IpcResult>;

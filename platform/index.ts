@@ -1,4 +1,4 @@
-import type { AppWindow, Desktop } from './contract';
+import type { App, AppWindow, Desktop } from './contract';
 
 export type * from './contract';
 
@@ -24,4 +24,13 @@ export function desktop(): Desktop {
 /** The window that has the bridge, or null while there is none. */
 export function getMainWindow(): AppWindow | null {
   return installed?.windows.main() ?? null;
+}
+
+/** State that lasts for one run of the program. Another desktop is another run, so every test starts afresh. */
+export function perRun<State>(initial: () => State): () => State {
+  let run: { app?: App; state: State } | undefined;
+  return () => {
+    if (!run || run.app !== installed?.app) run = { app: installed?.app, state: initial() };
+    return run.state;
+  };
 }

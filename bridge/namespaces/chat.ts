@@ -1,5 +1,8 @@
 import { event, request } from '../declare';
+import type { ArtifactEditProposal, VisualizationState } from '../records/artifacts';
 import type { Fields, TaskEvent } from '../records/common';
+import type { StreamVitals } from '../records/completions';
+import type { DocumentCreatedEvent } from '../records/conversations';
 
 export const chat = {
   send: request<[request: Fields]>('chat:send', 1),
@@ -16,9 +19,9 @@ export const chat = {
   onToolCall: event<TaskEvent & Fields>('chat:tool-call'),
   onToolCallResult: event<TaskEvent & Fields>('chat:tool-call-result'),
   onPhase: event<TaskEvent & Fields>('chat:phase'),
-  onStreamingVitals: event<TaskEvent & Fields>('chat:streaming-vitals'),
-  onDocumentCreated: event<TaskEvent & Fields>('chat:document-created'),
-  onVisualizationState: event<TaskEvent & Fields>('chat:visualization-state'),
-  onArtifactEditProposed: event<TaskEvent & Fields>('chat:artifact-edit-proposed'),
+  onStreamingVitals: event<TaskEvent & StreamVitals>('chat:streaming-vitals'),
+  onDocumentCreated: event<DocumentCreatedEvent>('chat:document-created'),
+  onVisualizationState: event<TaskEvent & { visualization: VisualizationState }>('chat:visualization-state'),
+  onArtifactEditProposed: event<TaskEvent & { proposal: ArtifactEditProposal }>('chat:artifact-edit-proposed'),
   onAsyncEvent: event<Fields>('async-event:received'),
 };

@@ -1,5 +1,5 @@
 import { request } from '../declare';
 
 export const clipboard = {
-  writeText: request<[text: string]>('clipboard:writeText', 1),
+  writeText: request<[text: string], null>('clipboard:writeText', 1),
 };

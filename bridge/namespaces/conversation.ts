@@ -1,18 +1,26 @@
 import { request } from '../declare';
-import type { Fields } from '../records/common';
+import type {
+  ComposerDraft,
+  Conversation,
+  ConversationCreateOptions,
+  ForkRequest,
+  Message,
+} from '../records/conversations';
 
 export const conversation = {
-  getDraft: request<[owner: string]>('conversation:getDraft', 1),
-  setDraft: request<[owner: string, patch: Fields]>('conversation:setDraft', 2),
-  list: request<[]>('conversation:list', 0),
-  get: request<[id: string]>('conversation:get', 1),
-  create: request<[model: string, opts?: Fields]>('conversation:create', 2),
-  delete: request<[id: string]>('conversation:delete', 1),
-  updateTitle: request<[id: string, title: string]>('conversation:updateTitle', 2),
-  getMessages: request<[id: string]>('conversation:getMessages', 1),
-  appendSystem: request<[id: string, content: string]>('conversation:appendSystem', 2),
-  setModel: request<[id: string, model: string]>('conversation:setModel', 2),
-  fork: request<[input: Fields]>('conversation:fork', 1),
-  lineage: request<[conversationId: string]>('conversation:lineage', 1),
-  compact: request<[id: string]>('conversation:compact', 1),
+  /** The owner null is the composer of a task that is not created yet. */
+  getDraft: request<[owner: string | null], ComposerDraft>('conversation:getDraft', 1),
+  setDraft: request<[owner: string | null, patch: Partial<ComposerDraft>], null>('conversation:setDraft', 2),
+  list: request<[], Conversation[]>('conversation:list', 0),
+  get: request<[id: string], Conversation>('conversation:get', 1),
+  create: request<[model: string, opts?: ConversationCreateOptions], Conversation>('conversation:create', 2),
+  delete: request<[id: string], null>('conversation:delete', 1),
+  updateTitle: request<[id: string, title: string], null>('conversation:updateTitle', 2),
+  getMessages: request<[id: string], Message[]>('conversation:getMessages', 1),
+  appendSystem: request<[id: string, content: string], Message>('conversation:appendSystem', 2),
+  setModel: request<[id: string, model: string], null>('conversation:setModel', 2),
+  /** A bare id forks that task without a seed, in its own folder. */
+  fork: request<[input: ForkRequest | string], { conversationId: string }>('conversation:fork', 1),
+  lineage: request<[conversationId: string], Conversation[]>('conversation:lineage', 1),
+  compact: request<[id: string], { summary: string }>('conversation:compact', 1),
 };

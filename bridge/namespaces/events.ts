@@ -1,8 +1,10 @@
 import { packedRequest, request } from '../declare';
-import type { Fields } from '../records/common';
+import type { EventFilter, EventRecord, TimelineFilter } from '../records/events';
 
 export const events = {
-  list: packedRequest<[filter?: Fields], [filter: Fields]>('events:list', (filter) => [filter ?? {}]),
-  get: request<[id: string]>('events:get', 1),
-  timeline: request<[filter?: Fields]>('events:timeline', 1),
+  list: packedRequest<[filter?: EventFilter], [filter: EventFilter], EventRecord[]>('events:list', (filter) => [
+    filter ?? {},
+  ]),
+  get: request<[id: string], EventRecord>('events:get', 1),
+  timeline: request<[filter: TimelineFilter], EventRecord[]>('events:timeline', 1),
 };

@@ -1,17 +1,24 @@
 import { packedRequest, request } from '../declare';
-import type { Fields } from '../records/common';
+import type {
+  CatalogVerificationReport,
+  CustomModelInput,
+  LiveImportResult,
+  ModelListEntry,
+  ProviderDescriptor,
+} from '../records/models';
 
 export const model = {
-  list: request<[]>('model:list', 0),
-  listProviders: request<[]>('model:listProviders', 0),
-  getActive: request<[]>('model:getActive', 0),
-  setActive: request<[id: string]>('model:setActive', 1),
-  addCustom: request<[model: Fields]>('model:addCustom', 1),
-  removeCustom: request<[id: string]>('model:removeCustom', 1),
-  verifyCatalog: request<[]>('model:verifyCatalog', 0),
-  listLive: request<[provider: string]>('model:listLive', 1),
-  importLive: packedRequest<[provider: string, ids: string[]], [input: { provider: string; ids: string[] }]>(
-    'model:importLive',
-    (provider, ids) => [{ provider, ids }],
-  ),
+  list: request<[], ModelListEntry[]>('model:list', 0),
+  listProviders: request<[], ProviderDescriptor[]>('model:listProviders', 0),
+  getActive: request<[], string>('model:getActive', 0),
+  setActive: request<[id: string], null>('model:setActive', 1),
+  addCustom: request<[model: CustomModelInput], ModelListEntry[]>('model:addCustom', 1),
+  removeCustom: request<[id: string], ModelListEntry[]>('model:removeCustom', 1),
+  verifyCatalog: request<[], CatalogVerificationReport>('model:verifyCatalog', 0),
+  listLive: request<[provider: string], string[]>('model:listLive', 1),
+  importLive: packedRequest<
+    [provider: string, ids: string[]],
+    [input: { provider: string; ids: string[] }],
+    LiveImportResult
+  >('model:importLive', (provider, ids) => [{ provider, ids }]),
 };

@@ -1,12 +1,21 @@
 import { event, request } from '../declare';
-import type { Fields } from '../records/common';
+import type {
+  SpawnedTerminal,
+  TerminalDataEvent,
+  TerminalExitEvent,
+  TerminalSessionSnapshot,
+  TerminalSpawnArgs,
+} from '../records/terminals';
 
 export const terminal = {
-  snapshot: request<[args: Fields]>('terminal:snapshot', 1),
-  spawn: request<[args: Fields]>('terminal:spawn', 1),
-  write: request<[args: Fields]>('terminal:write', 1),
-  resize: request<[args: Fields]>('terminal:resize', 1),
-  kill: request<[args: Fields]>('terminal:kill', 1),
-  onData: event<Fields>('terminal:data'),
-  onExit: event<Fields>('terminal:exit'),
+  snapshot: request<[args: { id: string }], TerminalSessionSnapshot | null>('terminal:snapshot', 1),
+  spawn: request<[args: TerminalSpawnArgs], SpawnedTerminal>('terminal:spawn', 1),
+  /** Fails without an error text when no shell runs under the id. */
+  write: request<[args: { id: string; data: string }], boolean>('terminal:write', 1),
+  /** Answers whether a running terminal took the size. It is 80 by 24 until then. */
+  resize: request<[args: { id: string; cols: number; rows: number }], boolean>('terminal:resize', 1),
+  /** Fails without an error text when no shell runs under the id. */
+  kill: request<[args: { id: string }], boolean>('terminal:kill', 1),
+  onData: event<TerminalDataEvent>('terminal:data'),
+  onExit: event<TerminalExitEvent>('terminal:exit'),
 };

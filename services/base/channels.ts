@@ -19,7 +19,7 @@ export function handle<Sent extends unknown[], Data>(
     try {
       return { success: true, data: (await handler(...(args as Sent))) ?? null };
     } catch (error) {
-      return { success: false, error: describeFailure(error) };
+      return { success: false, error: describeFailure(error) || `${request.channel} failed` };
     }
   });
 }

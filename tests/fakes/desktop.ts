@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Bounds } from '#bridge';
-import type { Desktop, DocumentView, Notifications, WindowOptions } from '#platform';
+import type { Desktop, DocumentView, Notifications, WindowOptions, Windows } from '#platform';
 import { createEmitter } from '../../platform/emitter';
 import { createRequestTable } from '../../platform/requests';
 import { createFakeWindow, type FakeWindow, type Pushed } from './window';
@@ -17,7 +17,7 @@ export function createFakeDesktop(userData: string) {
   const groups = {
     app: fakeApp(userData, windows.all),
     windows,
-    views: fakeViews(),
+    views: fakeViews(windows),
     requests: createRequestTable(),
     dialogs: fakeDialogs(),
     secrets: fakeSecrets(),
@@ -73,22 +73,23 @@ function fakeWindows(pushed: Pushed[]) {
     },
     all,
     main: () => all().find((window) => window.options.bridge) ?? null,
-    focused: () => all().find((window) => window.isFocused()) ?? null,
+    canOpen: () => true,
   };
 }
 
-function fakeViews() {
-  const documents: { path?: string; bounds?: Bounds; visible?: boolean; closed?: boolean }[] = [];
+function fakeViews(windows: Windows) {
+  const documents: { path?: string; bounds?: Bounds; visible?: boolean }[] = [];
   return {
     documents,
+    documentWindow: async (path: string, options: Omit<WindowOptions, 'bridge'>) =>
+      windows.create({ ...options, bridge: false }).loadFile(path),
     document(): DocumentView {
       const state = {};
       documents.push(state);
       return {
-        loadFile: (path) => void Object.assign(state, { path }),
+        show: (path) => void Object.assign(state, { path, visible: true }),
         setBounds: (bounds) => void Object.assign(state, { bounds }),
-        setVisible: (visible) => void Object.assign(state, { visible }),
-        close: () => void Object.assign(state, { closed: true }),
+        hide: () => void Object.assign(state, { visible: false }),
       };
     },
   };

@@ -11,7 +11,7 @@ export type FakeWindow = ReturnType<typeof createFakeWindow>;
 export function createFakeWindow(options: WindowOptions, pushed: Pushed[]) {
   const events = createEmitter<WindowEvent | 'close' | 'open-request' | 'navigate'>();
   const state = {
-    /** "interface", or the path of the file shown. */
+    /** "interface", the path of the file shown, or the document itself. */
     loaded: undefined as string | undefined,
     loads: 0,
     devTools: false,
@@ -29,6 +29,7 @@ export function createFakeWindow(options: WindowOptions, pushed: Pushed[]) {
   };
   const window: AppWindow = {
     loadInterface: () => change({ loaded: 'interface', loads: state.loads + 1 }),
+    loadHtml: (html) => change({ loaded: html, loads: state.loads + 1 }),
     loadFile: (path) => change({ loaded: path, loads: state.loads + 1 }),
     reload: () => change({ loads: state.loads + 1 }),
     toggleDevTools: () => change({ devTools: !state.devTools }),

@@ -1,0 +1,31 @@
+import type { Off } from '#bridge';
+import { ignoreFailure, type Session } from './pipe';
+
+/** The user sees the page or the error within 15 s. */
+const LOAD_TIMEOUT_MS = 14_000;
+
+/** A page that needs no server. `body` is markup. */
+export function plainPage(body: string): string {
+  const style = 'background:#0f1115;color:#d9dde5;font:15px system-ui;text-align:center;padding-top:30vh';
+  return `data:text/html,${encodeURIComponent(`<title>Oskavel</title><body style="${style}">${body}`)}`;
+}
+
+/** Ends when `whenReady` calls back. A page that fails or never gets that far is replaced by an error. */
+export async function loadPage(session: Session, url: string, whenReady: (ready: () => void) => Off): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  let stopWaiting: Off | undefined;
+  const failure = await new Promise<string | undefined>((resolve, reject) => {
+    timer = setTimeout(resolve, LOAD_TIMEOUT_MS, 'it did not start in time');
+    stopWaiting = whenReady(() => resolve(undefined));
+    session.send('Page.navigate', { url }).then(({ errorText }) => errorText && resolve(errorText), reject);
+  }).finally(() => {
+    clearTimeout(timer);
+    stopWaiting?.();
+  });
+  if (!failure) return;
+
+  console.error('[main] Page load error:', failure);
+  const retry = `<a style="color:#8fb4e8" href="${url}">Try again</a>`;
+  const page = plainPage(`<h2>This page could not be loaded</h2><p>Reason: ${failure}</p>${retry}`);
+  ignoreFailure(session.send('Page.navigate', { url: page }));
+}
