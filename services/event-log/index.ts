@@ -1,1 +1,4 @@
-export {};
+export { registerEventsHandlers } from './handlers';
+export { boundedJsonPreview } from './payload';
+export { getEvent, listEvents, listTimeline } from './read';
+export { recordEvent } from './record';

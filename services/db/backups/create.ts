@@ -1,0 +1,48 @@
+import { mkdirSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BackupInfo, BackupReason } from '#bridge';
+import { renameWithRetry } from '../atomic-file';
+import { checkpoint } from '../checkpoint';
+import { dbPath } from '../db-path';
+import { passphraseOf } from '../encryption/open';
+import { recordDbEvent } from '../event-recorder';
+import { removeDatabaseFile, removeSidecars } from '../file-swap';
+import { inTurn } from '../maintenance-queue';
+import { backupDir, describeBackup, todaysBackupPath } from './folder';
+import { flushFile, runJob } from './jobs';
+
+/** Always the same name, so that what a killed backup left goes with the next one. */
+const UNFINISHED_BACKUP = 'unfinished.tmp';
+
+/** Today's backup is replaced only by a copy that was checked: a damaged database never ousts a good backup. */
+export function createBackup(reason: BackupReason): Promise<BackupInfo> {
+  return inTurn(async () => {
+    mkdirSync(backupDir(), { recursive: true });
+    const path = todaysBackupPath();
+    const unfinished = join(backupDir(), UNFINISHED_BACKUP);
+    try {
+      checkpoint();
+    } catch (error) {
+      console.warn('[backup-runner] pre-backup checkpoint failed (continuing):', error);
+    }
+
+    const passphrase = passphraseOf(dbPath());
+    try {
+      removeDatabaseFile(unfinished);
+      await runJob({ kind: 'snapshot', path: dbPath(), passphrase, target: unfinished });
+      await runJob({ kind: 'check', path: unfinished, passphrase, failure: 'Backup integrity check failed' });
+      await flushFile(unfinished);
+      removeSidecars(path);
+      // Freeing the replaced file takes long enough to be felt, so the first try is off this thread.
+      await rename(unfinished, path).catch(() => renameWithRetry(unfinished, path));
+    } finally {
+      removeDatabaseFile(unfinished);
+    }
+
+    const backup = { ...describeBackup(path), reason };
+    const payload = { path, bytes: backup.bytes, reason };
+    recordDbEvent({ type: 'persistence.backup', actorKind: 'system', severity: 'info', payload });
+    return backup;
+  });
+}

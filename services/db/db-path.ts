@@ -1,0 +1,5 @@
+import { userDataPath } from '#services/base';
+
+export function dbPath(): string {
+  return userDataPath('oskavel.db');
+}

@@ -1,0 +1,142 @@
+// Turning encryption on or off and changing the passphrase are one operation: rekey a copy, check it, swap
+// it in. Rekeying in place could destroy the only copy. From the closing of the connection to the end of the
+// swap everything is synchronous, so no store can write a row that the copy lacks.
+
+import { copyFileSync, existsSync, statSync } from 'node:fs';
+import { userDataPath } from '#services/base';
+import { closeDb, setPersistenceReadOnlyMode } from '../connection';
+import { dbPath } from '../db-path';
+import { fileTimestamp, removeDatabaseFile, swapDatabaseFile } from '../file-swap';
+import { hasPlaintextConsent, PlaintextConsentRequiredError } from '../key-store';
+import { isEncryptionAvailable } from '../keys-file';
+import { inTurn } from '../maintenance-queue';
+import type { Db } from '../sqlite';
+import { isDatabaseEncrypted, markEncrypted } from './marker';
+import { openWithPassphrase, type Passphrase } from './open';
+import {
+  clearStoredPassphrase,
+  dropPendingPassphrase,
+  ENCRYPTION_PROVIDER,
+  promotePendingPassphrase,
+  writePendingPassphrase,
+} from './passphrase';
+import { cipherLoadError } from './status';
+
+const MIN_PASSPHRASE_LENGTH = 8;
+
+export function enableEncryption(passphrase: string): Promise<{ migratedFrom: string }> {
+  return withConnectionClosed(() => {
+    const loadError = cipherLoadError();
+    if (loadError) {
+      throw new Error(
+        `SQLCipher binding unavailable: ${loadError}. Install better-sqlite3-multiple-ciphers to enable encryption.`,
+      );
+    }
+    requireLength(passphrase, 'encryption passphrase');
+    if (isDatabaseEncrypted()) throw new Error('database is already encrypted; use changePassphrase()');
+    requireStorable();
+    return { migratedFrom: rekeyDatabase(null, passphrase) };
+  });
+}
+
+/** Takes the passphrase that the user typed, so it also works when the stored one is lost. */
+export function disableEncryption(passphrase: string): Promise<{ decryptedFrom: string }> {
+  return withConnectionClosed(() => {
+    requireEncrypted();
+    return { decryptedFrom: rekeyDatabase(passphrase, null) };
+  });
+}
+
+export function changePassphrase(oldPassphrase: string, newPassphrase: string): Promise<void> {
+  return withConnectionClosed(() => {
+    requireEncrypted();
+    requireLength(newPassphrase, 'new passphrase');
+    requireStorable();
+    rekeyDatabase(oldPassphrase, newPassphrase);
+  });
+}
+
+function withConnectionClosed<Result>(change: () => Result): Promise<Result> {
+  return inTurn(() => {
+    closeDb();
+    setPersistenceReadOnlyMode(false);
+    return change();
+  });
+}
+
+function requireEncrypted(): void {
+  if (cipherLoadError()) throw new Error('SQLCipher binding unavailable');
+  if (!isDatabaseEncrypted()) throw new Error('database is not encrypted');
+}
+
+function requireLength(passphrase: string, name: string): void {
+  if (passphrase.length >= MIN_PASSPHRASE_LENGTH) return;
+  throw new Error(`${name} must be at least ${MIN_PASSPHRASE_LENGTH} characters`);
+}
+
+function requireStorable(): void {
+  if (!isEncryptionAvailable() && !hasPlaintextConsent()) throw new PlaintextConsentRequiredError(ENCRYPTION_PROVIDER);
+}
+
+/** Answers the name under which the previous file is kept. */
+function rekeyDatabase(from: Passphrase, to: Passphrase): string {
+  const path = dbPath();
+  if (!existsSync(path)) throw new Error(`source database not found at ${path}`);
+  const staged = userDataPath(to === null ? 'oskavel-dec.db' : 'oskavel-enc.db');
+  const keptAs = `${path}.${from === null ? 'preencrypt' : 'encrypted'}-${fileTimestamp()}`;
+
+  // Proves the passphrase; and the last connection to close folds the write-ahead log into the file.
+  withFile(path, from, () => {});
+  const { mtimeMs } = statSync(path);
+  const requireUndisturbed = () => {
+    if (!existsSync(`${path}-wal`) && statSync(path).mtimeMs === mtimeMs) return;
+    throw new Error('database is in use by another process; try again when that has ended');
+  };
+
+  try {
+    requireUndisturbed();
+    stageRekeyedCopy(path, staged, from, to);
+    requireUndisturbed();
+    if (to !== null) writePendingPassphrase(to);
+    swapDatabaseFile({
+      operation: 'Encryption change',
+      path,
+      staged,
+      keptAs,
+      rejectedAs: staged,
+      finish() {
+        markEncrypted(to !== null);
+        if (to === null) clearStoredPassphrase();
+        else promotePendingPassphrase();
+      },
+      undo() {
+        markEncrypted(from !== null);
+        if (to !== null) dropPendingPassphrase();
+      },
+    });
+  } finally {
+    removeDatabaseFile(staged);
+  }
+  return keptAs;
+}
+
+function stageRekeyedCopy(path: string, staged: string, from: Passphrase, to: Passphrase): void {
+  removeDatabaseFile(staged);
+  copyFileSync(path, staged);
+  withFile(staged, from, (db) => {
+    db.pragma('journal_mode = DELETE');
+    db.rekey(Buffer.from(to ?? ''));
+  });
+  withFile(staged, to, (db) => {
+    if (db.pragma('integrity_check', { simple: true }) !== 'ok') throw new Error('Database integrity check failed');
+  });
+}
+
+function withFile(path: string, passphrase: Passphrase, use: (db: Db) => void): void {
+  const db = openWithPassphrase(path, passphrase, { fileMustExist: true });
+  try {
+    use(db);
+  } finally {
+    db.close();
+  }
+}

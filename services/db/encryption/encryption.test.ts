@@ -1,0 +1,230 @@
+import { copyFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { persistence } from '#bridge';
+import {
+  closeDb,
+  dbPath,
+  getDb,
+  getKey,
+  grantPlaintextConsent,
+  registerPersistenceHandlers,
+  setKey,
+} from '#services/db';
+import { useDatabase } from '#tests/database';
+import { addTask, damageDatabase, filesIn, SAMPLE_TEXT, taskIds } from '#tests/persistence';
+import * as keysFile from '../keys-file';
+import { openSqlite } from '../sqlite';
+import * as marker from './marker';
+import { openWithPassphrase } from './open';
+
+const desktop = useDatabase();
+beforeEach(() => {
+  registerPersistenceHandlers();
+  addTask('task');
+});
+
+const FIRST = " it's first ";
+const SECOND = 'zweitens';
+const { enableEncryption, disableEncryption, changePassphrase, getEncryptionStatus, getStatus } = persistence;
+
+/** Chunks whose rowids have a gap, so that any renumbering parts them from their index and their vectors. */
+function addChunks() {
+  const db = getDb();
+  db.exec(`
+    INSERT INTO rag_collections (id, name, embedder_id, created_at, updated_at) VALUES ('c', 'c', 'e', 1, 1);
+    INSERT INTO rag_documents (id, collection_id, source_kind, display_name, hash_sha256, status, updated_at)
+      VALUES ('d', 'c', 'paste', 'd', 'h', 'ready', 1);
+    INSERT INTO rag_chunks (id, document_id, collection_id, chunk_index, start_offset, end_offset, text, created_at)
+      SELECT value, 'd', 'c', key, 0, 1, value, 1 FROM json_each('["gone", "otter", "stoat"]');
+    DELETE FROM rag_chunks WHERE id = 'gone';
+  `);
+  for (const rowid of [2, 3]) db.prepare('INSERT INTO rag_chunk_vec VALUES (?, ?)').run(BigInt(rowid), vector(rowid));
+}
+
+const vector = (value: number) => new Float32Array(384).fill(value);
+
+function contentAfterRestart() {
+  closeDb();
+  const first = (sql: string, ...values: unknown[]) =>
+    getDb()
+      .prepare(sql)
+      .pluck()
+      .get(...values);
+  const nearest = first('SELECT chunk_rowid FROM rag_chunk_vec WHERE embedding MATCH ? AND k = 1', vector(3));
+  const chunk = 'SELECT id FROM rag_chunks WHERE rowid =';
+  return {
+    version: first('PRAGMA user_version'),
+    messages: first('SELECT count(*) FROM messages'),
+    byWord: first(`${chunk} (SELECT rowid FROM rag_chunks_fts WHERE rag_chunks_fts MATCH 'otter')`),
+    byVector: first(`${chunk} ?`, nearest),
+  };
+}
+
+test('every row, word and vector survives turning on, a new passphrase, backup, restore and turning off', async () => {
+  addChunks();
+  setKey('deepseek', 'sk-1');
+  const content = { version: 34, messages: 3, byWord: 'otter', byVector: 'stoat' };
+
+  const { migratedFrom } = await desktop.call(enableEncryption, FIRST);
+  expect(migratedFrom).toMatch(/oskavel\.db\.preencrypt-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z$/);
+  expect(contentAfterRestart()).toEqual(content);
+  expect(await desktop.call(getEncryptionStatus)).toEqual({
+    bindingAvailable: true,
+    bindingError: null,
+    databaseEncrypted: true,
+    passphraseStored: true,
+  });
+  expect(statSync(marker.flagPath()).mode & 0o777).toBe(0o600);
+
+  await desktop.call(changePassphrase, FIRST, SECOND);
+  expect(() => openWithPassphrase(dbPath(), FIRST, {})).toThrow('passphrase rejected');
+  expect(contentAfterRestart()).toEqual(content);
+
+  const backup = await desktop.call(persistence.createBackup);
+  addTask('after the backup');
+  await desktop.call(persistence.restoreFromBackup, backup.path);
+  expect(contentAfterRestart()).toEqual(content);
+  expect(filesIn(desktop.userData, SAMPLE_TEXT)).toEqual(['oskavel.db.preencrypt-*']);
+  expect(filesIn(desktop.userData, SECOND)).toEqual([]);
+
+  await desktop.call(disableEncryption, SECOND);
+  expect(filesIn(desktop.userData)).toEqual([
+    'backups/oskavel-*.db',
+    'keys.json',
+    'oskavel.db',
+    'oskavel.db.corrupt-*',
+    'oskavel.db.encrypted-*',
+    'oskavel.db.encrypted-*',
+    'oskavel.db.preencrypt-*',
+  ]);
+  expect(contentAfterRestart()).toEqual(content);
+  expect(Object.keys(keysFile.readKeys())).toEqual(['deepseek']);
+  expect(getKey('deepseek')).toBe('sk-1');
+  await expect(desktop.call(persistence.restoreFromBackup, backup.path)).rejects.toThrow('an earlier passphrase');
+});
+
+test('a plain backup restored while encryption is on becomes encrypted', async () => {
+  const backup = await desktop.call(persistence.createBackup);
+  addTask('later');
+  await desktop.call(enableEncryption, FIRST);
+  await desktop.call(persistence.restoreFromBackup, backup.path);
+  expect(taskIds()).toEqual(['task']);
+  expect(filesIn(desktop.userData, SAMPLE_TEXT)).toEqual(['backups/oskavel-*.db', 'oskavel.db.preencrypt-*']);
+});
+
+test('without secret storage the passphrase is stored only after consent', async () => {
+  desktop.secrets.unlocked = false;
+  await expect(desktop.call(enableEncryption, FIRST)).rejects.toThrow("Refusing to write 'encryption' key");
+  expect(filesIn(desktop.userData)).toEqual(['oskavel.db']);
+  grantPlaintextConsent();
+  await desktop.call(enableEncryption, FIRST);
+  expect(keysFile.readKeys()).toEqual({ encryption: `plain:${FIRST}` });
+});
+
+describe('a change that fails leaves everything as it was', () => {
+  const diskFull = () => {
+    throw new Error('disk full');
+  };
+  /** Lets the pending passphrase be written, and fails the write after the swap. */
+  function failSecondKeyWrite() {
+    const { writeKeys } = keysFile;
+    vi.spyOn(keysFile, 'writeKeys').mockImplementationOnce(writeKeys).mockImplementationOnce(diskFull);
+  }
+  const failKeyWrites = () => vi.spyOn(keysFile, 'writeKeys').mockImplementation(diskFull);
+  const failMarker = () => vi.spyOn(marker, 'markEncrypted').mockImplementationOnce(diskFull);
+  const spoilKeys = () => writeFileSync(keysFile.getKeysPath(), '{"deepseek": "pla');
+  const on = (passphrase = FIRST) => desktop.call(enableEncryption, passphrase);
+  const off = (passphrase = FIRST) => desktop.call(disableEncryption, passphrase);
+  const change = (from = FIRST, to = SECOND) => desktop.call(changePassphrase, from, to);
+  const REJECTED = 'encrypted database: passphrase rejected (file is not a database)';
+  const TAKEN_BACK = /^Encryption change failed\. Original files retained at .*oskavel\.db: disk full$/;
+
+  test.each<[string, 'plain' | 'encrypted', () => Promise<unknown>, string | RegExp, (() => unknown)?]>([
+    ['no passphrase', 'plain', () => on(''), 'passphrase must be a non-empty string'],
+    ['a short passphrase', 'plain', () => on('1234567'), 'encryption passphrase must be at least 8 characters'],
+    ['turning off twice', 'plain', off, 'database is not encrypted'],
+    ['a damaged database', 'plain', on, /malformed|integrity check failed/, damageDatabase],
+    ['corrupt keys', 'plain', on, 'keys.json is unreadable; refusing to write passphrase', spoilKeys],
+    ['no room for the marker', 'plain', on, TAKEN_BACK, failMarker],
+    ['no room for the passphrase', 'plain', on, TAKEN_BACK, failSecondKeyWrite],
+    ['turning on twice', 'encrypted', on, 'database is already encrypted; use changePassphrase()'],
+    ['a wrong passphrase to turn off', 'encrypted', () => off(SECOND), REJECTED],
+    ['a marker that cannot be removed', 'encrypted', off, TAKEN_BACK, failMarker],
+    ['a passphrase that cannot be removed', 'encrypted', off, TAKEN_BACK, failKeyWrites],
+    ['a wrong old passphrase', 'encrypted', () => change(SECOND), REJECTED],
+    ['no new passphrase', 'encrypted', () => change(FIRST, null as never), 'both passphrases must be strings'],
+    ['a short new passphrase', 'encrypted', () => change(FIRST, 'short'), 'new passphrase must be at least 8'],
+    ['no room for the new passphrase', 'encrypted', change, TAKEN_BACK, failSecondKeyWrite],
+  ])('%s', async (_name, state, attempt, message, arrange) => {
+    setKey('deepseek', 'sk-1');
+    if (state === 'encrypted') await on();
+    closeDb();
+    arrange?.();
+    const files = () => [
+      filesIn(desktop.userData),
+      statSync(dbPath()).ino,
+      readFileSync(keysFile.getKeysPath(), 'utf8'),
+    ];
+    const before = files();
+
+    await expect(attempt()).rejects.toThrow(message);
+    expect(files()).toEqual(before);
+    expect(taskIds()).toEqual(['task']);
+  });
+
+  test('no database', async () => {
+    closeDb();
+    rmSync(dbPath());
+    await expect(on()).rejects.toThrow(`source database not found at ${dbPath()}`);
+    expect(filesIn(desktop.userData)).toEqual([]);
+  });
+
+  test('another connection, whose writes would go to the replaced file', async () => {
+    const other = openSqlite(dbPath());
+    other.exec("UPDATE conversations SET title = 'from elsewhere'");
+    await expect(on()).rejects.toThrow('database is in use by another process');
+    other.close();
+    await on();
+    expect(getDb().prepare('SELECT title FROM conversations').pluck().get()).toBe('from elsewhere');
+  });
+});
+
+describe('opening', () => {
+  test('believes the file where the marker disagrees', async () => {
+    const { migratedFrom } = await desktop.call(enableEncryption, FIRST);
+    rmSync(marker.flagPath());
+    expect(taskIds()).toEqual(['task']);
+    expect(marker.isDatabaseEncrypted()).toBe(true);
+
+    closeDb();
+    copyFileSync(migratedFrom, dbPath());
+    expect(taskIds()).toEqual(['task']);
+    expect(marker.isDatabaseEncrypted()).toBe(false);
+  });
+
+  test('waits for a locked keyring, and works once it is unlocked', async () => {
+    await desktop.call(enableEncryption, FIRST);
+    desktop.secrets.unlocked = false;
+    expect((await desktop.call(getStatus)).openError).toBe(
+      'stored encryption passphrase requires OS keychain to decrypt',
+    );
+    expect((await desktop.call(getEncryptionStatus)).passphraseStored).toBe(false);
+
+    vi.spyOn(desktop.secrets, 'refresh').mockImplementation(async () => (desktop.secrets.unlocked = true));
+    expect((await desktop.call(getStatus)).openError).toBeNull();
+    expect(taskIds()).toEqual(['task']);
+  });
+
+  test('says when the passphrase is lost, and the typed one still decrypts', async () => {
+    await desktop.call(enableEncryption, FIRST);
+    writeFileSync(keysFile.getKeysPath(), '{');
+    expect(getDb).toThrow('keys.json is unreadable');
+    expect(existsSync(join(desktop.userData, 'keys.json'))).toBe(true);
+
+    rmSync(keysFile.getKeysPath());
+    expect(getDb).toThrow('database is encrypted but no stored passphrase is available');
+    await desktop.call(disableEncryption, FIRST);
+    expect(taskIds()).toEqual(['task']);
+  });
+});

@@ -1,0 +1,50 @@
+import { statSync } from 'node:fs';
+import type { PersistenceStatus } from '#bridge';
+import { desktop } from '#platform';
+import { errorMessage } from '#services/base';
+import { backupDir, listBackups } from './backups/folder';
+import { getLastCheckpointResult } from './checkpoint';
+import { getDb, isPersistenceReadOnlyMode } from './connection';
+import { dbPath } from './db-path';
+import { isDatabaseEncrypted } from './encryption/marker';
+import { getLastIntegrityResult } from './integrity';
+import { isEncryptionAvailable } from './keys-file';
+
+/** Opens the database when it is closed, since only trying shows whether it can be opened. */
+export async function getStatus(): Promise<PersistenceStatus> {
+  const openError = await tryToOpen();
+  const backups = listBackups();
+  return {
+    dbPath: dbPath(),
+    dbBytes: safeStatBytes(dbPath()),
+    walBytes: safeStatBytes(`${dbPath()}-wal`),
+    shmBytes: safeStatBytes(`${dbPath()}-shm`),
+    readOnlyMode: isPersistenceReadOnlyMode(),
+    openError,
+    lastCheckpoint: getLastCheckpointResult(),
+    lastIntegrity: getLastIntegrityResult(),
+    backupDir: backupDir(),
+    backupCount: backups.length,
+    latestBackup: backups[0] ?? null,
+  };
+}
+
+async function tryToOpen(): Promise<string | null> {
+  try {
+    getDb();
+    return null;
+  } catch (error) {
+    // The user may have unlocked the keyring since the start.
+    const wasLockedOut = isDatabaseEncrypted() && !isEncryptionAvailable();
+    if (wasLockedOut && (await desktop().secrets.refresh())) return tryToOpen();
+    return errorMessage(error);
+  }
+}
+
+function safeStatBytes(path: string): number | null {
+  try {
+    return statSync(path).size;
+  } catch {
+    return null;
+  }
+}
