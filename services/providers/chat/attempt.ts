@@ -1,0 +1,143 @@
+import type { OpenAI } from 'openai';
+import { Stream } from 'openai/streaming';
+import type { Fields, StreamVitals } from '#bridge';
+import { asString, isRecord } from '#services/base';
+import { controllerUnder } from './abort';
+import { firstChoice, reasoningDetailsText } from './choice';
+import { StreamInactivityError, tracedError } from './errors';
+import type { RequestLog } from './request-log';
+import { ToolCallSlots } from './tool-call-slots';
+import type { ChatStreamCallbacks } from './types';
+
+const VITALS_HEARTBEAT_MS = 2000;
+const CHARS_PER_TOKEN = 4;
+/** A timer that is set for longer fires at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+type StreamRequest = OpenAI.ChatCompletionCreateParamsStreaming;
+
+/** One request of a streamed call, and what it has received. */
+export class Attempt {
+  readonly slots = new ToolCallSlots();
+  private content = '';
+  private reasoning = '';
+  private readonly startedAt = Date.now();
+  private lastChunkAt = 0;
+  private chunkCount = 0;
+
+  constructor(
+    private readonly callbacks: Pick<ChatStreamCallbacks, 'onChunk' | 'onReasoning' | 'onVitals'>,
+    private readonly trace: RequestLog['trace'],
+  ) {}
+
+  /** Reads the reply to its end, or fails. Either way no timer, listener or connection stays behind. */
+  async run(client: OpenAI, request: StreamRequest, inactivityMs: number, signal?: AbortSignal): Promise<void> {
+    const { controller, release } = controllerUnder(signal);
+    const heartbeat = this.callbacks.onVitals && setInterval(() => this.beat(), VITALS_HEARTBEAT_MS);
+    const watchdog = this.armWatchdog(inactivityMs, controller);
+    try {
+      this.trace('chatStream.attempt.start');
+      const chunks = await requestChunks(client, request, controller);
+      this.trace('chatStream.sdk.stream-resolved', { delayMs: Date.now() - this.startedAt });
+      await this.read(chunks, controller.signal, watchdog);
+    } catch (error) {
+      const { aborted, reason } = controller.signal;
+      const watchdogFired = reason instanceof StreamInactivityError;
+      this.trace('chatStream.catch.entered', {
+        ...tracedError(error),
+        watchdogFired,
+        attemptSignalAborted: aborted,
+        parentSignalAborted: signal?.aborted,
+      });
+      throw watchdogFired ? reason : error;
+    } finally {
+      clearTimeout(watchdog);
+      clearInterval(heartbeat);
+      release();
+    }
+  }
+
+  words(): { content: string; reasoning?: string } {
+    return { content: this.content, reasoning: this.reasoning || undefined };
+  }
+
+  private async read(chunks: AsyncIterable<unknown>, signal: AbortSignal, watchdog?: NodeJS.Timeout): Promise<void> {
+    const traceAt = (tag: string, fields?: Fields) => this.trace(tag, { chunkIndex: this.chunkCount, ...fields });
+    try {
+      traceAt('chatStream.iter.next.await');
+      for await (const chunk of chunks) {
+        traceAt('chatStream.iter.next.resolved', { waitedMs: this.vitals().msSinceLastChunk });
+        signal.throwIfAborted();
+        watchdog?.refresh();
+        this.lastChunkAt = Date.now();
+        traceAt('chatStream.chunk.processed', this.take(chunk));
+        this.chunkCount++;
+        traceAt('chatStream.iter.next.await');
+      }
+      // The client ends an aborted stream as if it were complete.
+      signal.throwIfAborted();
+      traceAt('chatStream.iter.done', { contentLen: this.content.length, reasoningLen: this.reasoning.length });
+    } catch (error) {
+      traceAt('chatStream.iter.next.throw', { ...tracedError(error), waitedMs: this.vitals().msSinceLastChunk });
+      throw error;
+    }
+  }
+
+  /** Adds one chunk to the reply, and says for the trace what it held. */
+  private take(chunk: unknown): { kind: string; finishReason?: string } {
+    const { said, finishReason } = firstChoice(chunk, 'delta');
+    const content = asString(said.content);
+    const reasoning =
+      asString(said.reasoning_content) ?? asString(said.reasoning) ?? reasoningDetailsText(said.reasoning_details);
+    const fragments = Array.isArray(said.tool_calls) ? said.tool_calls.filter(isRecord) : [];
+
+    if (content) {
+      this.content += content;
+      this.callbacks.onChunk(content);
+    }
+    if (reasoning) {
+      this.reasoning += reasoning;
+      this.callbacks.onReasoning?.(reasoning);
+    }
+    for (const fragment of fragments) this.slots.add(fragment);
+
+    const kinds = [content && 'content', reasoning && 'reasoning', fragments.length > 0 && 'tool_call'];
+    return { kind: kinds.filter(Boolean).join('+') || 'empty', finishReason };
+  }
+
+  private armWatchdog(inactivityMs: number, controller: AbortController): NodeJS.Timeout | undefined {
+    if (inactivityMs === 0) return void this.trace('chatStream.watchdog.disabled');
+    const stall = () => {
+      this.trace('chatStream.watchdog.fired', { inactivityMs, chunkCount: this.chunkCount });
+      controller.abort(new StreamInactivityError(inactivityMs));
+      this.trace('chatStream.watchdog.abort-called');
+    };
+    return setTimeout(stall, Math.min(inactivityMs, LONGEST_TIMER_MS));
+  }
+
+  private beat(): void {
+    try {
+      this.callbacks.onVitals?.(this.vitals());
+    } catch (error) {
+      console.error('[providers] vitals heartbeat threw:', error);
+    }
+  }
+
+  private vitals(): StreamVitals {
+    const now = Date.now();
+    return {
+      lastChunkAt: this.lastChunkAt,
+      msSinceLastChunk: now - (this.lastChunkAt || this.startedAt),
+      chunkCount: this.chunkCount,
+      tokenEstimate: Math.round((this.content.length + this.reasoning.length) / CHARS_PER_TOKEN),
+      attemptElapsedMs: now - this.startedAt,
+    };
+  }
+}
+
+/** The client's parser drops a last event that no blank line follows, so the body is given one. */
+async function requestChunks(client: OpenAI, request: StreamRequest, controller: AbortController) {
+  const { body } = await client.chat.completions.create(request, { signal: controller.signal }).asResponse();
+  const endWithBlankLine = new TransformStream({ flush: (stream) => stream.enqueue(Buffer.from('\n\n')) });
+  return Stream.fromSSEResponse(new Response(body?.pipeThrough(endWithBlankLine)), controller, client);
+}
