@@ -1,0 +1,34 @@
+import type { Message } from '#bridge';
+import { type ApiMessage, chatOnce } from '#services/providers';
+import { getConversation } from '../store/conversations';
+import { getMessages } from '../store/messages';
+import { assertNoRunningTurn, isCompactionSummary, replaceMessagesWithSummary } from '../store/replace-messages';
+
+const MIN_MESSAGES = 4;
+
+const INSTRUCTION =
+  'You are a summarizer. Produce a concise context-preservation summary (≤300 words) of the following ' +
+  'conversation. Preserve specific decisions, file paths, code snippets, and unresolved questions. Output Markdown.';
+
+/** Replaces the transcript with its model's summary of it. */
+export async function compactConversation(id: string): Promise<{ summary: string }> {
+  const conversation = getConversation(id);
+  if (!conversation) throw new Error('conversation not found');
+  assertNoRunningTurn(id);
+  const messages = getMessages(id);
+  if (messages.length < MIN_MESSAGES) throw new Error('Conversation is too short to compact.');
+
+  const request: ApiMessage[] = [{ role: 'system', content: INSTRUCTION }, ...messages.flatMap(toSummarise)];
+  const { content: summary } = await chatOnce(request, conversation.model);
+  if (!summary.trim()) throw new Error('Summarizer returned empty output.');
+  replaceMessagesWithSummary(id, messages, summary);
+  return { summary };
+}
+
+function toSummarise(message: Message): ApiMessage[] {
+  const { role, content } = message;
+  // An earlier summary is all that is left of what it replaced. Some models take only one system message.
+  if (isCompactionSummary(message)) return [{ role: 'user', content }];
+  // A reply that only calls tools has no text, and providers refuse an empty one.
+  return role === 'user' || (role === 'assistant' && content.trim()) ? [{ role, content }] : [];
+}

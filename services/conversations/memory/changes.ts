@@ -1,0 +1,82 @@
+import { existsSync, rmSync, statSync } from 'node:fs';
+import type { MemoryFile, MemoryWriteInput } from '#bridge';
+import { errorMessage } from '#services/base';
+import { writeFileAtomic } from '#services/db';
+import { broadcastChange, changeMemories } from './broadcast';
+import { DEFAULT_PROJECT_SLUG, ensureProjectDir, isSamePath, listMemoryPaths, memoryFilePath } from './folders';
+import { asMemoryType, serializeMemoryMarkdown, trimmedText } from './format';
+import { fileTimes, mirror, withOrigin } from './mirror';
+import { firstFreeName, memorySlug, slugLosesLetters } from './names';
+import { readMemoryFile } from './queries';
+
+export function writeMemoryFile(input: MemoryWriteInput): MemoryFile {
+  return changeMemories(() => saveMemory(input));
+}
+
+/** False when there is no such memory. A file that cannot be removed raises. */
+export function deleteMemoryFile(name: string): boolean {
+  const memory = readMemoryFile(name);
+  if (!memory) return false;
+  rmSync(memory.filePath, { force: true });
+  broadcastChange();
+  return true;
+}
+
+/** Removes all that it can, then fails naming the first file that stayed. */
+export function clearAllMemories(): void {
+  let firstFailure: string | undefined;
+  for (const { filePath } of listMemoryPaths()) {
+    try {
+      rmSync(filePath, { force: true });
+    } catch (error) {
+      console.error('[memory-store] clearAll unlink failed', filePath, error);
+      firstFailure ??= `Could not remove ${filePath}: ${errorMessage(error)}`;
+    }
+  }
+  broadcastChange();
+  if (firstFailure) throw new Error(firstFailure);
+}
+
+/** One write inside `changeMemories`. */
+export function saveMemory(input: MemoryWriteInput): MemoryFile {
+  const { memories, legacyIds } = mirror();
+  const projectSlug = trimmedText(input.projectSlug) || DEFAULT_PROJECT_SLUG;
+  const replaced = input.replaces === undefined ? undefined : memories.get(input.replaces);
+  // Neither an edit nor a title that the slug cannot spell means to overwrite whatever has that slug.
+  const sparesOthers = input.name === input.replaces || slugLosesLetters(input.name);
+  const name = sparesOthers ? freeName(input.name, projectSlug, replaced) : memorySlug(input.name);
+  const earlier = replaced ?? memories.get(name);
+  if (earlier && input.expectedUpdatedAt !== undefined && input.expectedUpdatedAt !== earlier.updatedAt) {
+    throw new Error(`Memory "${earlier.name}" changed since it was opened.`);
+  }
+
+  const filePath = memoryFilePath(projectSlug, name);
+  const text = {
+    name,
+    description: trimmedText(input.description),
+    type: asMemoryType(input.type),
+    body: input.body.trim(),
+  };
+  ensureProjectDir(projectSlug);
+  writeFileAtomic(filePath, serializeMemoryMarkdown(text));
+  const sourceConversationId = input.sourceConversationId || null;
+  const written = { ...text, projectSlug, filePath, sourceConversationId, ...fileTimes(statSync(filePath)) };
+  const memory = withOrigin(written, earlier);
+  memories.set(name, memory);
+
+  if (replaced) {
+    if (!isSamePath(replaced.filePath, filePath)) rmSync(replaced.filePath, { force: true });
+    const id = legacyIds.get(replaced.name);
+    if (id !== undefined) legacyIds.set(name, id);
+  }
+  return memory;
+}
+
+/** A name for this title that belongs to no memory and no file, unless they are `own`. */
+export function freeName(title: string, projectSlug: string, own?: MemoryFile): string {
+  return firstFreeName(memorySlug(title), (name) => {
+    const filePath = memoryFilePath(projectSlug, name);
+    const isOthersName = mirror().memories.has(name) && name !== own?.name;
+    return isOthersName || (existsSync(filePath) && !(own && isSamePath(filePath, own.filePath)));
+  });
+}

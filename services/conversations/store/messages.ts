@@ -1,0 +1,44 @@
+// Context compression writes to `messages` without this store, so nothing here may cache them.
+
+import type { Message } from '#bridge';
+import { parseJson } from '#services/base';
+import { getDb } from '#services/db';
+import { withCurrentRevision } from './documents';
+
+const SELECT_SQL = `
+  SELECT id, conversation_id AS conversationId, role, content, content_raw AS contentRaw, created_at AS timestamp,
+    model, tool_call_id AS toolCallId, tool_calls AS toolCalls, reasoning, documents, artifacts, stage,
+    proof_status AS proofStatus, compressed_into AS compressedInto
+  FROM messages WHERE conversation_id = ?`;
+
+const LIST_FIELDS = ['toolCalls', 'documents', 'artifacts'];
+
+type MessageRow = Record<string, string | number | null>;
+
+/** The whole transcript, compressed messages included. */
+export function getMessages(conversationId: string): Message[] {
+  return getDb()
+    .prepare<[string], MessageRow>(`${SELECT_SQL} ORDER BY created_at, rowid`)
+    .all(conversationId)
+    .map(rowToMessage);
+}
+
+export function findMessage(conversationId: string, messageId: string): Message | null {
+  const row = getDb().prepare<string[], MessageRow>(`${SELECT_SQL} AND id = ?`).get(conversationId, messageId);
+  return row ? rowToMessage(row) : null;
+}
+
+/** A null column, and a list that cannot be read, leave their field absent. */
+function rowToMessage(row: MessageRow): Message {
+  const fields = Object.entries(row)
+    .map(([field, value]) => [field, LIST_FIELDS.includes(field) ? parseList(value as string | null) : value])
+    .filter(([, value]) => value !== null);
+  const message: Message = Object.fromEntries(fields);
+  message.documents &&= message.documents.map((document) => withCurrentRevision(message.id, document));
+  return message;
+}
+
+function parseList(json: string | null): unknown[] | null {
+  const list = parseJson(json);
+  return Array.isArray(list) ? list : null;
+}

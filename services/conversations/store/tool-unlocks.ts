@@ -1,0 +1,44 @@
+import { errorMessage } from '#services/base';
+import { getDb, transaction } from '#services/db';
+
+/** Keeps the names of the tools that a task has unlocked across restarts. */
+export interface ToolUnlockPersist {
+  load(conversationId: string): string[];
+  save(conversationId: string, names: string[]): void;
+  clear(conversationId: string): void;
+}
+
+export function createSqliteToolUnlockPersist(): ToolUnlockPersist {
+  return {
+    load: (conversationId) =>
+      unlessTableIsMissing(() =>
+        getDb()
+          .prepare<[string], string>('SELECT tool_name FROM conversation_tool_unlocks WHERE conversation_id = ?')
+          .pluck()
+          .all(conversationId),
+      ) ?? [],
+    save: (conversationId, names) =>
+      unlessTableIsMissing(() =>
+        transaction((db) => {
+          const insert = db.prepare(
+            'INSERT OR IGNORE INTO conversation_tool_unlocks (conversation_id, tool_name) VALUES (?, ?)',
+          );
+          for (const name of names) insert.run(conversationId, name);
+        }),
+      ),
+    clear: (conversationId) =>
+      unlessTableIsMissing(() => {
+        getDb().prepare('DELETE FROM conversation_tool_unlocks WHERE conversation_id = ?').run(conversationId);
+      }),
+  };
+}
+
+/** An old database that is opened read-only is not migrated, and may lack the table. */
+function unlessTableIsMissing<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (error) {
+    if (/no such table/i.test(errorMessage(error))) return undefined;
+    throw error;
+  }
+}
