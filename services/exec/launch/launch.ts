@@ -1,0 +1,95 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
+import type { OutputStream } from '#bridge';
+import { withTerminalsHidden } from './hide-terminals';
+import { trackProcessGroup } from './process-group';
+
+/** After the exit, a process left behind may hold the pipes open: output is awaited only while it keeps coming. */
+const DRAIN_QUIET_MS = 250;
+const DRAIN_MAX_MS = 1000;
+const STREAMS = ['stdout', 'stderr'] as const;
+
+export interface ProcessSpec {
+  cmd: string;
+  args: string[];
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+}
+
+export interface ProcessEnding {
+  exitCode: number | null;
+  signal: string | null;
+  /** Set when the process never ran, as when its executable is missing. */
+  error?: string;
+}
+
+export interface LaunchedProcess {
+  pid: number | null;
+  /** False from the exit on, while the last output may still be on its way. */
+  readonly running: boolean;
+  /** Settles after the last output was handed over, and never rejects. */
+  finished: Promise<ProcessEnding>;
+  /** Ends the process and everything it started: SIGTERM by default, SIGKILL a second later. */
+  end(signal?: NodeJS.Signals): void;
+}
+
+/**
+ * Starts a process with closed input, in a process group that is killed at quit. `onOutput` receives whole
+ * characters, however the reads split them. Throws when the arguments cannot be passed to a process at all.
+ */
+export function launch(
+  { cmd, args, cwd, env }: ProcessSpec,
+  onOutput: (stream: OutputStream, text: string) => void,
+): LaunchedProcess {
+  const detached = process.platform !== 'win32';
+  const child = withTerminalsHidden((stdio) => spawn(cmd, args, { cwd, env, detached, stdio, windowsHide: true }));
+  const group = child.pid === undefined ? undefined : trackProcessGroup(child.pid);
+  // There are no streams when the back end is out of file descriptors.
+  for (const name of STREAMS) child[name]?.setEncoding('utf8').on('data', (text: string) => onOutput(name, text));
+
+  const finished = new Promise<ProcessEnding>((resolve) => {
+    child.on('error', ({ message }) => resolve({ exitCode: null, signal: null, error: message }));
+    child.on('exit', (exitCode, signal) => {
+      group?.leaderExited();
+      drain(child, () => resolve({ exitCode, signal }));
+    });
+  });
+
+  return {
+    pid: child.pid ?? null,
+    get running() {
+      return child.exitCode === null && child.signalCode === null;
+    },
+    finished,
+    end: (signal) => group?.end(signal),
+  };
+}
+
+/** The exit can be reported before the last output has been read. */
+function drain(child: ChildProcess, done: () => void): void {
+  const pipes = STREAMS.map((name) => child[name] as Socket);
+  const deadline = performance.now() + DRAIN_MAX_MS;
+  let lastOutputAt = performance.now();
+  let timer: NodeJS.Timeout | undefined;
+  let drained = false;
+
+  function finish(): void {
+    drained = true;
+    clearTimeout(timer);
+    // The pipes stay open and their output is dropped: closing them would end a server left running on purpose.
+    for (const pipe of pipes) if (!pipe.destroyed) pipe.removeAllListeners('data').resume().unref();
+    done();
+  }
+
+  function finishWhenQuiet(): void {
+    if (drained) return;
+    const waitMs = Math.min(lastOutputAt + DRAIN_QUIET_MS, deadline) - performance.now();
+    if (waitMs <= 0) finish();
+    // After a stall the timer fires before the waiting output is read; `setImmediate` runs after that read.
+    else timer = setTimeout(() => setImmediate(finishWhenQuiet), waitMs);
+  }
+
+  for (const pipe of pipes) pipe.on('data', () => (lastOutputAt = performance.now()));
+  child.once('close', finish);
+  finishWhenQuiet();
+}
