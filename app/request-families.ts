@@ -1,9 +1,35 @@
 import { declarationsOf, exposed, unexposed } from '#bridge';
 import { desktop } from '#platform';
 import { handle } from '#services/base';
+import {
+  registerArtifactHandlers,
+  registerChaptersHandlers,
+  registerConversationHandlers,
+  registerMemoryHandlers,
+  registerPlanHandlers,
+  registerProjectsHandlers,
+} from '#services/conversations';
+import { registerPersistenceHandlers } from '#services/db';
+import { registerEventsHandlers } from '#services/event-log';
+import { registerMonitorHandlers, registerSnipHandlers, registerTerminalHandlers } from '#services/exec';
+import { registerModelHandlers, registerSettingsHandlers } from '#services/providers';
 
 /** Some families do more than register, so the order matters. */
-const REQUEST_FAMILIES: (() => void)[] = [];
+const REQUEST_FAMILIES: (() => void)[] = [
+  registerConversationHandlers,
+  registerSettingsHandlers,
+  registerModelHandlers,
+  registerMemoryHandlers,
+  registerArtifactHandlers,
+  registerTerminalHandlers,
+  registerProjectsHandlers,
+  registerPlanHandlers,
+  registerEventsHandlers,
+  registerChaptersHandlers,
+  registerMonitorHandlers,
+  registerSnipHandlers,
+  registerPersistenceHandlers,
+];
 
 export function registerAllIpcHandlers(): void {
   for (const register of REQUEST_FAMILIES) register();

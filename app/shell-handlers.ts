@@ -1,0 +1,52 @@
+import { basename, dirname } from 'node:path';
+import { app, artifact, clipboard, unexposed, windowControls } from '#bridge';
+import { desktop, getMainWindow } from '#platform';
+import { asString, handle, userDataPath } from '#services/base';
+import { dbPath } from '#services/db';
+import { openExternal } from './external-links';
+
+/** The requests that belong to no domain. Those on a window act on the main window. */
+export function registerShellHandlers(): void {
+  handle(unexposed.ping, () => 'pong' as const);
+  handle(artifact.openExternal, openExternal);
+  handle(clipboard.writeText, writeClipboard);
+  handle(windowControls.minimize, () => getMainWindow()?.minimize());
+  handle(windowControls.maximizeToggle, toggleMaximized);
+  handle(windowControls.close, closeAfterAnswer);
+  handle(windowControls.isMaximized, () => getMainWindow()?.isMaximized() ?? false);
+  handle(windowControls.reload, () => getMainWindow()?.reload());
+  handle(windowControls.toggleDevTools, () => getMainWindow()?.toggleDevTools());
+  handle(app.getDataDir, () => ({ userData: userDataPath(), dbPath: dbPath() }));
+  handle(app.openPath, openPath);
+  handle(app.getWorkingFolder, workingFolder);
+}
+
+async function writeClipboard(text: unknown): Promise<void> {
+  if (typeof text !== 'string') throw new Error('text must be a string');
+  await desktop().clipboard.writeText(text);
+}
+
+function toggleMaximized(): boolean {
+  const window = getMainWindow();
+  if (window?.isMaximized()) window.unmaximize();
+  else window?.maximize();
+  return window?.isMaximized() ?? false;
+}
+
+/** Closing cuts the connection that the answer travels on. */
+function closeAfterAnswer(): void {
+  setImmediate(() => getMainWindow()?.close());
+}
+
+/** Opening a file can run it. Until paths can be confined to the workspace, none counts as inside it. */
+function openPath(path: unknown): never {
+  if (!asString(path)) throw new Error('path required');
+  throw new Error('Path is outside the active workspace. File access is confined to the project root.');
+}
+
+/** A packaged program lies in a folder named "app", which says nothing: the executable's folder stands for it. */
+function workingFolder() {
+  const { path, name } = desktop().app;
+  const fullPath = basename(path('app')) === 'app' ? dirname(path('exe')) : path('app');
+  return { name: basename(fullPath) || name, fullPath };
+}

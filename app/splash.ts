@@ -1,0 +1,45 @@
+import { readFileSync } from 'node:fs';
+import { type AppWindow, desktop } from '#platform';
+import { errorMessage, resourcePath } from '#services/base';
+
+/** Counted from the start of the process. */
+const SPLASH_MIN_MS = 3000;
+const SPLASH_SIZE = 540;
+
+export function createSplashWindow(): AppWindow {
+  const splash = desktop().windows.create({ bridge: false, width: SPLASH_SIZE, height: SPLASH_SIZE });
+  splash.loadHtml(splashPage());
+  return splash;
+}
+
+/** The only place where the main window is first shown. */
+export function closeSplashWhenReady(splash: AppWindow | undefined, main: AppWindow): void {
+  setTimeout(
+    () => {
+      splash?.close();
+      main.show();
+    },
+    Math.max(0, SPLASH_MIN_MS - performance.now()),
+  );
+}
+
+function splashPage(): string {
+  return `<!doctype html>
+<title>Oskavel</title>
+<style>
+  body { margin: 0; height: 100vh; overflow: hidden; display: grid; place-items: center; background: #0f1115 }
+  img { max-width: 100vw; max-height: 100vh; animation: appear 600ms ease-out }
+  @keyframes appear { from { opacity: 0; scale: 0.96 } }
+</style>
+${splashImage()}`;
+}
+
+function splashImage(): string {
+  const path = resourcePath('splash.png');
+  try {
+    return `<img alt="Oskavel" src="data:image/png;base64,${readFileSync(path, 'base64')}">`;
+  } catch (error) {
+    console.error('[main] splash image read failed:', errorMessage(error), path);
+    return '';
+  }
+}

@@ -1,0 +1,83 @@
+import { realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname } from 'node:path';
+import { app as appChannels } from '#bridge';
+import { type App, type Desktop, installDesktop } from '#platform';
+import { createDesktop } from '#platform/desktop';
+import { errorMessage, push } from '#services/base';
+import { flushTrace, trace } from '#services/db';
+import { openWindows, revealMainWindow } from './main-window';
+import { registerAllIpcHandlers } from './request-families';
+import { releaseServices, startServices } from './services';
+import { registerShellHandlers } from './shell-handlers';
+import { fillSlots } from './slots';
+
+const ARTIFACT_POLICY = "default-src 'self' 'unsafe-inline' 'unsafe-eval'; connect-src 'none'; img-src 'self' data:;";
+
+/** Brings the whole program up. When that fails, the process ends: it must not sit there unseen, holding the lock. */
+export async function startApplication(layer: Desktop = createDesktop()): Promise<void> {
+  const { app } = layer;
+  installDesktop(layer);
+  try {
+    if (!(await app.singleInstance())) app.exit(0);
+    reportUnhandledErrors();
+    leaveUnfitWorkingDirectory(app);
+    await app.start({ interactive: true });
+    becomeReady(layer);
+  } catch (error) {
+    console.error('[main] Oskavel cannot start:', errorMessage(error));
+    app.exit(1);
+  }
+}
+
+/** Runs without a pause, so that no request arrives before its handler. */
+function becomeReady({ app, network }: Desktop): void {
+  network.addHeaders('oskavel-artifact', { 'Content-Security-Policy': ARTIFACT_POLICY });
+  followLifecycle(app);
+  // Before anything that may open the database: when that fails, the window is there to say so.
+  openWindows();
+  fillSlots();
+  registerShellHandlers();
+  registerAllIpcHandlers();
+  startServices();
+  traceBootAndQuit(app);
+}
+
+function reportUnhandledErrors(): void {
+  for (const kind of ['unhandledRejection', 'uncaughtException']) {
+    process.on(kind, (reason) => {
+      const message = errorMessage(reason?.message || (reason ?? ''));
+      console.error(`[main] ${kind}:`, message);
+      push(appChannels.onError, { message: `Unhandled error: ${message}` });
+    });
+  }
+}
+
+/** The working directory is the workspace until the user picks one, and tools may write anywhere below that. */
+function leaveUnfitWorkingDirectory(app: App): void {
+  const folder = process.cwd();
+  if (folder === dirname(folder) || folder === realpathSync(app.path('app'))) process.chdir(homedir());
+}
+
+function traceBootAndQuit(app: App): void {
+  const { version, runtimeVersion } = app;
+  trace('main.boot', {
+    version,
+    runtimeVersion,
+    platform: process.platform,
+    arch: process.arch,
+    userData: app.path('userData'),
+  });
+  app.on('before-quit', () => {
+    trace('main.before-quit');
+    flushTrace();
+  });
+}
+
+function followLifecycle(app: App): void {
+  app.on('second-instance', revealMainWindow);
+  app.on('activate', revealMainWindow);
+  if (process.platform !== 'darwin') app.on('window-all-closed', app.quit);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, app.quit);
+  app.on('will-quit', releaseServices);
+}

@@ -1,0 +1,61 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { app, conversation } from '#bridge';
+import { REPOSITORY } from '#tests/fakes/desktop';
+import { PROBED, probe } from '#tests/probe';
+import { drive, openPage } from '#tests/program';
+import { launchBackEnd, launchProgram } from '#tests/running';
+import { tempFolder } from '#tests/temp';
+import { version } from '../../package.json';
+
+test('in the address mode the program outlives its page, shows what nobody handled, and ends in order', async () => {
+  const program = await launchProgram({ entry: PROBED });
+  const { page, userData } = program;
+  await expect
+    .poll(() => page.locator('main').innerText())
+    .toMatch(new RegExp(`Oskavel.*${version}.*${userData}`, 's'));
+  const firstOrigin = new URL(page.url()).origin;
+
+  await probe(program, ({ main, notes }) => void main().on('page-started', () => notes.push('started')));
+  await page.close();
+  const next = drive(await openPage(program.browser, await program.nextAddress()));
+  await next.call(app.getDataDir);
+  expect(await probe(program, ({ notes }) => notes)).toEqual(['started']);
+
+  await probe(program, () => void Promise.reject(new Error('nobody caught this')));
+  await expect.poll(() => next.page.getByRole('status').innerText()).toContain('Unhandled error: nobody caught this');
+
+  expect(await (await launchBackEnd({ userData })).exited).toBe(0);
+  expect(existsSync(join(userData, 'oskavel.db-wal'))).toBe(true);
+  expect(await program.stop()).toBe(0);
+  expect(existsSync(join(userData, 'oskavel.db-wal'))).toBe(false);
+  expect(await (await launchBackEnd({ userData })).nextAddress()).toContain(firstOrigin);
+});
+
+test('a database that cannot be opened is shown in the window', async () => {
+  const userData = tempFolder();
+  writeFileSync(join(userData, 'oskavel.db'), 'this is no database'.repeat(100));
+  const { page, ask } = await launchProgram({ userData });
+  await expect.poll(() => page.getByRole('alert').innerText()).toContain('The database cannot be opened: ');
+  expect(await ask(conversation.list)).toMatchObject({ success: false });
+});
+
+test.each([
+  ['no browser is found', { OSKAVEL_BROWSER: '/nowhere/browser' }],
+  ['the browser ends at once', { OSKAVEL_BROWSER: process.execPath }],
+])('the address is printed when %s', async (_, env) => {
+  const backEnd = await launchBackEnd({
+    env: { ...env, DISPLAY: ':0', OSKAVEL_NO_SANDBOX: '1', OSKAVEL_NO_WINDOW: '' },
+  });
+  await backEnd.nextAddress();
+  expect(backEnd.output()).toContain('No window can be opened');
+});
+
+test('neither the whole disk nor the program itself becomes the default workspace', async () => {
+  const [home, project] = [tempFolder(), tempFolder()];
+  const workingDirectories = ['/', REPOSITORY, project].map(async (cwd) =>
+    probe(await launchBackEnd({ entry: PROBED, cwd, env: { HOME: home } }), () => process.cwd()),
+  );
+  expect(await Promise.all(workingDirectories)).toEqual([home, home, project]);
+});
