@@ -22,6 +22,8 @@ function run(job: BackupJob): void {
 
 /** One read transaction, which writers neither wait for nor restart. The copy keeps the key and every rowid. */
 function snapshot(db: Database.Database, target: string): void {
+  // The copy is built afresh, so a damaged page of long text would come out as a sound page of garbage.
+  if (db.pragma('quick_check(1)', { simple: true }) !== 'ok') throw new Error('Database integrity check failed');
   db.prepare('VACUUM INTO ?').run(target);
 }
 

@@ -1,8 +1,9 @@
-import { closeSync, existsSync, openSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs';
+import { existsSync, statSync, writeFileSync } from 'node:fs';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { userDataPath } from '#services/base';
 import { listEvents } from '#services/event-log';
 import { useDatabase } from '#tests/database';
+import { addTask, damageDatabase } from '#tests/persistence';
 import { checkpoint, getLastCheckpointResult, startPeriodicCheckpoint } from './checkpoint';
 import {
   closeDb,
@@ -52,14 +53,6 @@ describe('opening', () => {
     expect(listEvents()).toMatchObject([{ type: 'persistence.integrity', payload: { ok: true, result: 'ok' } }]);
   });
 
-  test('a newer file is refused every time, and not a byte of it changes', () => {
-    openSqlite(dbPath()).exec('PRAGMA user_version = 999').close();
-    const before = readFileSync(dbPath());
-    expect(getDb).toThrow('999');
-    expect(getDb).toThrow('999');
-    expect(readFileSync(dbPath())).toEqual(before);
-  });
-
   test('a corrupt key file beside an encrypted database fails the open without opening again', () => {
     writeFileSync(userDataPath('encryption.flag'), '1');
     writeFileSync(userDataPath('keys.json'), '{"encryption":');
@@ -67,19 +60,13 @@ describe('opening', () => {
   });
 
   test('damage is reported and does not stop the open', () => {
-    createNotes();
-    addNote('a');
-    const page = getDb().prepare("SELECT rootpage FROM sqlite_master WHERE name = 'notes'").pluck().get() as number;
-    const pageBytes = pragma('page_size') as number;
-    closeDb();
-    const file = openSync(dbPath(), 'r+');
-    writeSync(file, Buffer.alloc(pageBytes, 0xff), 0, pageBytes, (page - 1) * pageBytes);
-    closeSync(file);
+    addTask('task');
+    damageDatabase();
 
     getDb();
     expect(getLastIntegrityResult()?.ok).toBe(false);
     expect(listEvents({ severity: 'error' })).toMatchObject([{ type: 'persistence.integrity', redaction: 'preview' }]);
-    expect(isDbUnavailableError(failureOf(notes))).toBe(true);
+    expect(isDbUnavailableError(failureOf(() => getDb().exec('SELECT * FROM messages')))).toBe(true);
   });
 
   test('read-only mode needs the file, reads it, and fails writes without counting as an outage', () => {

@@ -27,6 +27,7 @@ function openAndInit(): Db {
     loadSqliteVec(db);
     if (!state.readOnly) prepareForWriting(db);
     runIntegrityCheck(db);
+    state.opens += 1;
     return db;
   } catch (error) {
     state.db = undefined;
@@ -41,11 +42,6 @@ function prepareForWriting(db: Db): void {
   withWriteRetry(() => db.pragma('journal_mode = WAL'), { label: 'journal-mode' });
   initLegacySchema(db);
   runMigrations(db);
-}
-
-/** Opens the file the way the live database is opened, plain or encrypted. The caller closes it. */
-export function openReadonlyHandleAt(path: string): Db {
-  return openDatabaseFile(path, { readonly: true, fileMustExist: true });
 }
 
 export function closeDb(options: { checkpoint?: boolean } = {}): void {

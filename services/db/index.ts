@@ -20,6 +20,7 @@ export {
   setKey,
 } from './key-store';
 export { isEncryptionAvailable } from './keys-file';
+export { databaseLoss } from './loss';
 export { registerPersistenceHandlers } from './persistence-handlers';
 export { patchSettings, readSettings, settingsPath, updateSettings, writeSettingsFile } from './settings-file';
 export type { Db } from './sqlite';

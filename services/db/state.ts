@@ -5,9 +5,16 @@ import type { Db } from './sqlite';
 interface DbState {
   /** The shared connection, while it is open. */
   db?: Db;
+  /** How often it has been opened with success. */
+  opens: number;
   readOnly: boolean;
   lastCheckpoint: CheckpointResult | null;
   lastIntegrity: IntegrityResult | null;
 }
 
-export const dbState = perRun<DbState>(() => ({ readOnly: false, lastCheckpoint: null, lastIntegrity: null }));
+export const dbState = perRun<DbState>(() => ({
+  opens: 0,
+  readOnly: false,
+  lastCheckpoint: null,
+  lastIntegrity: null,
+}));

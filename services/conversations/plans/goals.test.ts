@@ -135,7 +135,7 @@ describe('a goal that owns a loop', () => {
 
   it.each([
     ['alone', () => act('clear')],
-    ['with its task', () => clearConversationState('a')],
+    ['with its task’s plan', () => clearConversationState('a')],
     ['with everything', clearAllState],
   ])('tells its loop when it is cleared %s', (_, clear) => {
     clear();

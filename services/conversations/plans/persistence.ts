@@ -1,14 +1,15 @@
 // The tables are the truth, and are read at every use: a restore or a caller's rollback leaves nothing stale.
-// Memory holds what was last read or saved. It takes over, for the rest of the run, only when the database is
-// lost; any other failure (busy, read-only, a refused row) reaches the caller and changes nothing.
+// Memory holds what was last read or saved. It takes over only while the database is lost;
+// any other failure (busy, read-only, a refused row) reaches the caller and changes nothing.
 
 import type { Goal, PlanGoalStateEntry, PlanStep } from '#bridge';
 import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
-import { type Db, getDb, isDbUnavailableError, transaction } from '#services/db';
+import { type Db, databaseLoss, getDb, isDbUnavailableError, transaction } from '#services/db';
 import { deleteGoal, deleteState, replaceSteps, selectGoals, selectKeys, selectSteps, upsertGoal } from './tables';
 
-const memory = perRun(() => ({ databaseLost: false, entries: new Map<string, PlanGoalStateEntry>() }));
+const memory = perRun(() => new Map<string, PlanGoalStateEntry>());
+const loss = databaseLoss();
 
 /** A copy, which the caller may change. */
 export function loadState(key: string): PlanGoalStateEntry {
@@ -16,11 +17,11 @@ export function loadState(key: string): PlanGoalStateEntry {
     const db = getDb();
     remember({ conversationId: key, planSteps: selectSteps(db, key), goals: selectGoals(db, key) });
   });
-  return structuredClone(memory().entries.get(key)) ?? { conversationId: key, planSteps: [], goals: [] };
+  return structuredClone(memory().get(key)) ?? { conversationId: key, planSteps: [], goals: [] };
 }
 
 export function loadKeys(): string[] {
-  return unlessLost(() => selectKeys(getDb())) ?? [...memory().entries.keys()];
+  return unlessLost(() => selectKeys(getDb())) ?? [...memory().keys()];
 }
 
 export function savePlanSteps(key: string, steps: PlanStep[]): void {
@@ -46,7 +47,7 @@ export function removeState(keys: string[], steerLoops: () => void): void {
   write((db) => {
     for (const key of keys) deleteState(db, key);
   }, steerLoops);
-  for (const key of keys) memory().entries.delete(key);
+  for (const key of keys) memory().delete(key);
 }
 
 /** What `steerLoop` writes is saved together with the change, or neither is. */
@@ -57,16 +58,16 @@ function write(change: (db: Db) => void, steerLoop?: () => void): void {
       change(db);
     }),
   );
-  if (memory().databaseLost) steerLoop?.();
+  if (loss.holds()) steerLoop?.();
 }
 
 function unlessLost<T>(work: () => T): T | undefined {
-  if (memory().databaseLost) return undefined;
+  if (loss.holds()) return undefined;
   try {
     return work();
   } catch (error) {
     if (!isDbUnavailableError(error)) throw error;
-    memory().databaseLost = true;
+    loss.note();
     const reason = errorMessage(error) || 'unknown';
     console.warn(`[plan-goal-persistence] persistence unavailable, falling back to memory: ${reason}`);
     return undefined;
@@ -74,5 +75,5 @@ function unlessLost<T>(work: () => T): T | undefined {
 }
 
 function remember(entry: PlanGoalStateEntry): void {
-  memory().entries.set(entry.conversationId, structuredClone(entry));
+  memory().set(entry.conversationId, structuredClone(entry));
 }

@@ -82,6 +82,17 @@ it('carries on in memory, with what it knew, once the database is lost', () => {
   expect(warn.mock.calls.filter(([line]) => String(line).startsWith('[plan-goal-persistence]'))).toHaveLength(1);
 });
 
+it('saves to the database again once that has been opened anew', () => {
+  getDb().exec('ALTER TABLE plan_steps RENAME TO away');
+  setSteps('a', '1');
+  getDb().exec('ALTER TABLE away RENAME TO plan_steps');
+  closeDb();
+  getDb();
+
+  setSteps('a', '2');
+  expect(getDb().prepare('SELECT id FROM plan_steps').pluck().all()).toEqual(['2']);
+});
+
 it('clears one task or all, and announces each task’s empty plan', async () => {
   setSteps('a', '1');
   setSteps(undefined, '1');

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { persistence } from '#bridge';
 import { closeDb, dbPath, getDb, registerPersistenceHandlers, startBackupRunner } from '#services/db';
 import { useDatabase } from '#tests/database';
-import { addTask, damageDatabase, filesIn, taskIds } from '#tests/persistence';
+import { addTask, damageDatabase, filesIn, garbleLongMessage, taskIds } from '#tests/persistence';
 import { inTurn, isMaintenanceRunning } from '../maintenance-queue';
 import { openSqlite } from '../sqlite';
 import { backupDir, DAY_MS } from './folder';
@@ -132,9 +132,16 @@ describe('the runner', () => {
     expect(warn).toHaveBeenCalledTimes(2);
   });
 
-  test('damage that survives the copy is found in the copy', async () => {
-    getDb().exec("PRAGMA ignore_check_constraints = ON; UPDATE messages SET role = 'nobody'");
-    await expect(backUp()).rejects.toThrow('Backup integrity check failed');
+  test.each([
+    ['a copy would hide', garbleLongMessage, 'Database integrity check failed'],
+    [
+      'only the copy shows',
+      () => getDb().exec("PRAGMA ignore_check_constraints = ON; UPDATE messages SET role = 'nobody'"),
+      'Backup integrity check failed',
+    ],
+  ])('damage that %s fails the backup', async (_name, damage, message) => {
+    damage();
+    await expect(backUp()).rejects.toThrow(message);
     expect(filesIn(backupDir())).toEqual([]);
   });
 });

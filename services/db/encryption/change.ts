@@ -124,12 +124,20 @@ function stageRekeyedCopy(path: string, staged: string, from: Passphrase, to: Pa
   removeDatabaseFile(staged);
   copyFileSync(path, staged);
   withFile(staged, from, (db) => {
+    // Rekeying builds the file afresh, which would hide some damage from the check after it.
+    requireSound(db, 'quick_check');
     db.pragma('journal_mode = DELETE');
     db.rekey(Buffer.from(to ?? ''));
   });
   withFile(staged, to, (db) => {
-    if (db.pragma('integrity_check', { simple: true }) !== 'ok') throw new Error('Database integrity check failed');
+    requireSound(db, 'integrity_check');
+    // The next open could not make this switch while a backup is reading the file.
+    db.pragma('journal_mode = WAL');
   });
+}
+
+function requireSound(db: Db, check: 'quick_check' | 'integrity_check'): void {
+  if (db.pragma(check, { simple: true }) !== 'ok') throw new Error('Database integrity check failed');
 }
 
 function withFile(path: string, passphrase: Passphrase, use: (db: Db) => void): void {

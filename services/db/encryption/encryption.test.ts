@@ -12,7 +12,16 @@ import {
   setKey,
 } from '#services/db';
 import { useDatabase } from '#tests/database';
-import { addTask, damageDatabase, filesIn, SAMPLE_TEXT, taskIds } from '#tests/persistence';
+import {
+  addChunks,
+  addTask,
+  filesIn,
+  garbleLongMessage,
+  readContent,
+  SAMPLE_CONTENT,
+  SAMPLE_TEXT,
+  taskIds,
+} from '#tests/persistence';
 import * as keysFile from '../keys-file';
 import { openSqlite } from '../sqlite';
 import * as marker from './marker';
@@ -28,47 +37,13 @@ const FIRST = " it's first ";
 const SECOND = 'zweitens';
 const { enableEncryption, disableEncryption, changePassphrase, getEncryptionStatus, getStatus } = persistence;
 
-/** Chunks whose rowids have a gap, so that any renumbering parts them from their index and their vectors. */
-function addChunks() {
-  const db = getDb();
-  db.exec(`
-    INSERT INTO rag_collections (id, name, embedder_id, created_at, updated_at) VALUES ('c', 'c', 'e', 1, 1);
-    INSERT INTO rag_documents (id, collection_id, source_kind, display_name, hash_sha256, status, updated_at)
-      VALUES ('d', 'c', 'paste', 'd', 'h', 'ready', 1);
-    INSERT INTO rag_chunks (id, document_id, collection_id, chunk_index, start_offset, end_offset, text, created_at)
-      SELECT value, 'd', 'c', key, 0, 1, value, 1 FROM json_each('["gone", "otter", "stoat"]');
-    DELETE FROM rag_chunks WHERE id = 'gone';
-  `);
-  for (const rowid of [2, 3]) db.prepare('INSERT INTO rag_chunk_vec VALUES (?, ?)').run(BigInt(rowid), vector(rowid));
-}
-
-const vector = (value: number) => new Float32Array(384).fill(value);
-
-function contentAfterRestart() {
-  closeDb();
-  const first = (sql: string, ...values: unknown[]) =>
-    getDb()
-      .prepare(sql)
-      .pluck()
-      .get(...values);
-  const nearest = first('SELECT chunk_rowid FROM rag_chunk_vec WHERE embedding MATCH ? AND k = 1', vector(3));
-  const chunk = 'SELECT id FROM rag_chunks WHERE rowid =';
-  return {
-    version: first('PRAGMA user_version'),
-    messages: first('SELECT count(*) FROM messages'),
-    byWord: first(`${chunk} (SELECT rowid FROM rag_chunks_fts WHERE rag_chunks_fts MATCH 'otter')`),
-    byVector: first(`${chunk} ?`, nearest),
-  };
-}
-
 test('every row, word and vector survives turning on, a new passphrase, backup, restore and turning off', async () => {
   addChunks();
   setKey('deepseek', 'sk-1');
-  const content = { version: 34, messages: 3, byWord: 'otter', byVector: 'stoat' };
 
   const { migratedFrom } = await desktop.call(enableEncryption, FIRST);
   expect(migratedFrom).toMatch(/oskavel\.db\.preencrypt-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z$/);
-  expect(contentAfterRestart()).toEqual(content);
+  expect(readContent()).toEqual(SAMPLE_CONTENT);
   expect(await desktop.call(getEncryptionStatus)).toEqual({
     bindingAvailable: true,
     bindingError: null,
@@ -79,12 +54,12 @@ test('every row, word and vector survives turning on, a new passphrase, backup, 
 
   await desktop.call(changePassphrase, FIRST, SECOND);
   expect(() => openWithPassphrase(dbPath(), FIRST, {})).toThrow('passphrase rejected');
-  expect(contentAfterRestart()).toEqual(content);
+  expect(readContent()).toEqual(SAMPLE_CONTENT);
 
   const backup = await desktop.call(persistence.createBackup);
   addTask('after the backup');
   await desktop.call(persistence.restoreFromBackup, backup.path);
-  expect(contentAfterRestart()).toEqual(content);
+  expect(readContent()).toEqual(SAMPLE_CONTENT);
   expect(filesIn(desktop.userData, SAMPLE_TEXT)).toEqual(['oskavel.db.preencrypt-*']);
   expect(filesIn(desktop.userData, SECOND)).toEqual([]);
 
@@ -98,7 +73,7 @@ test('every row, word and vector survives turning on, a new passphrase, backup, 
     'oskavel.db.encrypted-*',
     'oskavel.db.preencrypt-*',
   ]);
-  expect(contentAfterRestart()).toEqual(content);
+  expect(readContent()).toEqual(SAMPLE_CONTENT);
   expect(Object.keys(keysFile.readKeys())).toEqual(['deepseek']);
   expect(getKey('deepseek')).toBe('sk-1');
   await expect(desktop.call(persistence.restoreFromBackup, backup.path)).rejects.toThrow('an earlier passphrase');
@@ -144,7 +119,7 @@ describe('a change that fails leaves everything as it was', () => {
     ['no passphrase', 'plain', () => on(''), 'passphrase must be a non-empty string'],
     ['a short passphrase', 'plain', () => on('1234567'), 'encryption passphrase must be at least 8 characters'],
     ['turning off twice', 'plain', off, 'database is not encrypted'],
-    ['a damaged database', 'plain', on, /malformed|integrity check failed/, damageDatabase],
+    ['a damaged database', 'plain', on, 'Database integrity check failed', garbleLongMessage],
     ['corrupt keys', 'plain', on, 'keys.json is unreadable; refusing to write passphrase', spoilKeys],
     ['no room for the marker', 'plain', on, TAKEN_BACK, failMarker],
     ['no room for the passphrase', 'plain', on, TAKEN_BACK, failSecondKeyWrite],
@@ -191,6 +166,14 @@ describe('a change that fails leaves everything as it was', () => {
 });
 
 describe('opening', () => {
+  test('works while a backup reads the file that was just swapped in', async () => {
+    await desktop.call(enableEncryption, FIRST);
+    const backup = openWithPassphrase(dbPath(), FIRST, { readonly: true }).exec('BEGIN; SELECT * FROM messages');
+    addTask('meanwhile');
+    backup.close();
+    expect(taskIds()).toEqual(['task', 'meanwhile']);
+  });
+
   test('believes the file where the marker disagrees', async () => {
     const { migratedFrom } = await desktop.call(enableEncryption, FIRST);
     rmSync(marker.flagPath());

@@ -21,13 +21,9 @@ function stampEncryptionFlag(): void {
   }
 }
 
-function clearEncryptionFlag(): void {
-  rmSync(flagPath(), { force: true });
-}
-
 /** Makes the marker say `encrypted`; writes nothing when it already does. */
 export function markEncrypted(encrypted: boolean): void {
   if (encrypted === isDatabaseEncrypted()) return;
   if (encrypted) stampEncryptionFlag();
-  else clearEncryptionFlag();
+  else rmSync(flagPath(), { force: true });
 }

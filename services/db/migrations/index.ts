@@ -5,9 +5,9 @@ import { MIGRATIONS } from './list';
 import type { Migration } from './migration';
 import { readUserVersion, writeUserVersion } from './user-version';
 
-export const LATEST_VERSION = Math.max(0, ...MIGRATIONS.map((migration) => migration.version));
+const LATEST_VERSION = Math.max(0, ...MIGRATIONS.map((migration) => migration.version));
 
-export interface MigrationSummary {
+interface MigrationSummary {
   startVersion: number;
   endVersion: number;
   applied: number[];
