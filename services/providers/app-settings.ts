@@ -46,14 +46,10 @@ function emitSettingsUpdated(before: Fields, partial: Fields): void {
   const changedKeys = Object.keys(after).filter((key) => JSON.stringify(before[key]) !== JSON.stringify(after[key]));
   if (changedKeys.length === 0) return;
   const sensitiveChanged = changedKeys.filter((key) => SENSITIVE_SETTING_KEYS.has(key));
-  try {
-    recordEvent({
-      type: 'settings.updated',
-      actorKind: 'user',
-      severity: 'info',
-      payload: { changedKeys, sensitiveChanged, partialKeys: Object.keys(partial) },
-    });
-  } catch (error) {
-    console.error('[settings] settings.updated event failed:', error);
-  }
+  recordEvent({
+    type: 'settings.updated',
+    actorKind: 'user',
+    severity: 'info',
+    payload: { changedKeys, sensitiveChanged, partialKeys: Object.keys(partial) },
+  });
 }

@@ -4,9 +4,7 @@ import { perRun } from '#platform';
 import { getKey } from '#services/db';
 import { PROVIDERS } from './provider-table';
 import { getProviderBaseURL, resolveProviderDescriptor } from './resolve-provider';
-
-/** Ends the wait for a dead connection when the caller has no signal. Large models do think for minutes. */
-const REQUEST_TIMEOUT_MS = 10 * 60_000;
+import { providerFetch, REQUEST_TIMEOUT_MS } from './transport';
 
 /** Local servers ignore the key, but the protocol wants one. */
 const PLACEHOLDER_KEY = 'local';
@@ -32,6 +30,7 @@ class ProviderClient extends OpenAI {
       // Streams retry by their own rules, and one-shot requests never do.
       maxRetries: 0,
       timeout: REQUEST_TIMEOUT_MS,
+      fetch: providerFetch,
       adminAPIKey: null,
       organization: null,
       project: null,

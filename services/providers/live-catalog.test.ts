@@ -43,6 +43,7 @@ describe('live model list', () => {
 
   it.each([
     ['groq', '/openai/v1/models', { data: rows }, bearer],
+    ['together', '/v1/models', rows, bearer],
     ['anthropic', '/v1/models', { data: rows }, { ...bearer, 'x-api-key': 'key', 'anthropic-version': '2023-06-01' }],
     ['github-models', '/catalog/models', rows, bearer],
     ['siliconflow', '/v1/models?type=text', { data: rows }, bearer],

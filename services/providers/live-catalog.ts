@@ -3,6 +3,7 @@ import { isRecord } from '#services/base';
 import { getClientForProvider, providerApiKey } from './clients';
 import { requireProvider } from './resolve-provider';
 import { idList, listOf } from './stored-values';
+import { hideKey, providerFetch } from './transport';
 
 const CATALOG_TIMEOUT_MS = 30_000;
 const ANTHROPIC_VERSION = '2023-06-01';
@@ -20,8 +21,14 @@ export async function listLiveModelIds(providerId: string): Promise<string[]> {
   const provider = requireProvider(providerId);
   const { catalog } = provider;
   if (catalog?.kind === 'unsupported') throw new ModelCatalogUnsupportedError(provider.label);
-  if (catalog?.kind === 'url') return normalizeCatalogPayload(await fetchCatalog(provider, catalog), catalog.format);
-  return normalizeCatalogPayload(await fetchModelList(provider), 'openai');
+  const key = providerApiKey(provider);
+  try {
+    if (catalog?.kind === 'url') return normalizeCatalogPayload(await fetchCatalog(catalog, key), catalog.format);
+    return normalizeCatalogPayload(await fetchModelList(provider), 'openai');
+  } catch (error) {
+    hideKey(error, key);
+    throw error;
+  }
 }
 
 async function fetchModelList(provider: ProviderDescriptor): Promise<unknown> {
@@ -34,12 +41,8 @@ async function fetchModelList(provider: ProviderDescriptor): Promise<unknown> {
   return response.json();
 }
 
-async function fetchCatalog(
-  provider: ProviderDescriptor,
-  { url, auth }: Extract<CatalogStrategy, { kind: 'url' }>,
-): Promise<unknown> {
-  const key = providerApiKey(provider);
-  const response = await fetch(url, {
+async function fetchCatalog({ url, auth }: Extract<CatalogStrategy, { kind: 'url' }>, key: string): Promise<unknown> {
+  const response = await providerFetch(url, {
     headers: {
       Accept: 'application/json',
       ...(auth === 'bearer' && { Authorization: `Bearer ${key}` }),
@@ -57,8 +60,8 @@ function httpCatalogError({ status, statusText }: Response): Error {
 }
 
 function normalizeCatalogPayload(payload: unknown, format: CatalogFormat): string[] {
-  const data = isRecord(payload) ? payload.data : undefined;
-  const rows = listOf(format === 'openai' ? data : payload).filter(isRecord);
+  // Some providers of the OpenAI kind leave out the wrapping object.
+  const rows = listOf(format === 'openai' && isRecord(payload) ? payload.data : payload).filter(isRecord);
   const ids =
     format === 'deepinfra' ? rows.filter(isLiveTextModel).map((row) => row.model_name) : rows.map((row) => row.id);
   return idList(ids).sort();

@@ -11,6 +11,7 @@ import {
   keyRejection,
   messageOr,
 } from './provider-errors';
+import { hideKey } from './transport';
 
 /** These list their models to anyone, so a listing proves nothing about the key. */
 const PUBLIC_MODEL_LISTS = new Set(['deepinfra', 'openrouter']);
@@ -60,6 +61,7 @@ async function validateViaChatProbe(
     const answer = await sendProbe(providerId, client, probe.apiModelId);
     return { ok: Boolean(answer?.choices?.[0]?.message) };
   } catch (error) {
+    hideKey(error, client.apiKey);
     const fallback = messageOr(listingError, 'Provider returned an unexpected error during validation.');
     return refused(keyRejection(error) ?? describeProviderProbeFailure(error, fallback));
   }

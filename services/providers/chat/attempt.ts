@@ -1,10 +1,11 @@
-import type { OpenAI } from 'openai';
+import { APIError, type OpenAI } from 'openai';
 import { Stream } from 'openai/streaming';
 import type { Fields, StreamVitals } from '#bridge';
 import { asString, isRecord } from '#services/base';
+import { hideKey } from '../transport';
 import { controllerUnder } from './abort';
 import { firstChoice, reasoningDetailsText } from './choice';
-import { StreamInactivityError, tracedError } from './errors';
+import { NO_COMPLETION, StreamInactivityError, tracedError } from './errors';
 import type { RequestLog } from './request-log';
 import { ToolCallSlots } from './tool-call-slots';
 import type { ChatStreamCallbacks } from './types';
@@ -26,21 +27,27 @@ export class Attempt {
   private chunkCount = 0;
 
   constructor(
+    private readonly client: OpenAI,
     private readonly callbacks: Pick<ChatStreamCallbacks, 'onChunk' | 'onReasoning' | 'onVitals'>,
     private readonly trace: RequestLog['trace'],
   ) {}
 
   /** Reads the reply to its end, or fails. Either way no timer, listener or connection stays behind. */
-  async run(client: OpenAI, request: StreamRequest, inactivityMs: number, signal?: AbortSignal): Promise<void> {
+  async run(request: StreamRequest, inactivityMs: number, signal?: AbortSignal): Promise<void> {
     const { controller, release } = controllerUnder(signal);
     const heartbeat = this.callbacks.onVitals && setInterval(() => this.beat(), VITALS_HEARTBEAT_MS);
     const watchdog = this.armWatchdog(inactivityMs, controller);
     try {
       this.trace('chatStream.attempt.start');
-      const chunks = await requestChunks(client, request, controller);
+      const response = await this.client.chat.completions.create(request, { signal: controller.signal }).asResponse();
       this.trace('chatStream.sdk.stream-resolved', { delayMs: Date.now() - this.startedAt });
-      await this.read(chunks, controller.signal, watchdog);
+      await this.read(chunksOf(response, controller, this.client), controller.signal, watchdog);
+      // An error object or a web page under status 200 must not pass for an empty reply.
+      if (this.chunkCount === 0 && /json|html/.test(response.headers.get('content-type') ?? '')) {
+        throw new APIError(response.status, undefined, NO_COMPLETION, undefined);
+      }
     } catch (error) {
+      hideKey(error, this.client.apiKey);
       const { aborted, reason } = controller.signal;
       const watchdogFired = reason instanceof StreamInactivityError;
       this.trace('chatStream.catch.entered', {
@@ -78,6 +85,7 @@ export class Attempt {
       signal.throwIfAborted();
       traceAt('chatStream.iter.done', { contentLen: this.content.length, reasoningLen: this.reasoning.length });
     } catch (error) {
+      hideKey(error, this.client.apiKey);
       traceAt('chatStream.iter.next.throw', { ...tracedError(error), waitedMs: this.vitals().msSinceLastChunk });
       throw error;
     }
@@ -136,8 +144,7 @@ export class Attempt {
 }
 
 /** The client's parser drops a last event that no blank line follows, so the body is given one. */
-async function requestChunks(client: OpenAI, request: StreamRequest, controller: AbortController) {
-  const { body } = await client.chat.completions.create(request, { signal: controller.signal }).asResponse();
+function chunksOf({ body }: Response, controller: AbortController, client: OpenAI): AsyncIterable<unknown> {
   const endWithBlankLine = new TransformStream({ flush: (stream) => stream.enqueue(Buffer.from('\n\n')) });
   return Stream.fromSSEResponse(new Response(body?.pipeThrough(endWithBlankLine)), controller, client);
 }

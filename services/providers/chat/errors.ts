@@ -2,6 +2,8 @@ import { cutText, errorMessage, isRecord } from '#services/base';
 
 const TRACED_MESSAGE_CHARS = 200;
 
+export const NO_COMPLETION = 'The provider did not answer with a completion.';
+
 export class StreamInactivityError extends Error {
   override readonly name = 'StreamInactivityError';
 

@@ -3,9 +3,10 @@ import { asString, isRecord } from '#services/base';
 import { providerChatExtras } from '../chat-extras';
 import { getClientForProvider } from '../clients';
 import { resolveModel } from '../resolve-model';
+import { hideKey } from '../transport';
 import { controllerUnder } from './abort';
 import { firstChoice, reasoningDetailsText } from './choice';
-import { tracedError } from './errors';
+import { NO_COMPLETION, tracedError } from './errors';
 import { startRequestLog } from './request-log';
 import { tokenLimit } from './token-limit';
 import type { ApiMessage, ChatOnceResult, ModelRequestAudit } from './types';
@@ -42,6 +43,7 @@ export async function chatOnce(
     log.completed({ ...ending(), emittedToolCallCount: 0, finishReason });
     return reasoning ? { content, reasoning } : { content };
   } catch (error) {
+    hideKey(error, client.apiKey);
     log.trace('chatOnce.error', { ...tracedError(error), parentSignalAborted: signal?.aborted });
     log.failed(error, ending());
     throw error;
@@ -62,7 +64,7 @@ async function requestCompletion(
     if (isRecord(answer) && Array.isArray(answer.choices)) return answer;
     // An error object or a web page under status 200 must not pass for an empty reply.
     const reported = isRecord(answer) ? answer.error : undefined;
-    throw new APIError(undefined, reported ?? undefined, 'The provider did not answer with a completion.', undefined);
+    throw new APIError(undefined, reported ?? undefined, NO_COMPLETION, undefined);
   } catch (error) {
     throw controller.signal.reason === timedOut ? timedOut : error;
   } finally {

@@ -27,11 +27,7 @@ export function startRequestLog(
     const { conversationId, correlationId, role, purpose = 'main' } = audit;
     const { id, provider, apiModelId } = model;
     const payload = { provider, model: id, apiModelId, ...request, role, purpose, ...details };
-    try {
-      recordEvent({ ...event, conversationId, correlationId, entityKind: 'model', entityId: id, payload });
-    } catch (error) {
-      console.error(`[providers] ${event.type} event failed:`, error);
-    }
+    recordEvent({ ...event, conversationId, correlationId, entityKind: 'model', entityId: id, payload });
   }
 
   record({ type: 'model.request.started', actorKind: 'system', severity: 'info' });

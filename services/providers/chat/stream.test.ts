@@ -120,6 +120,7 @@ describe('failures', () => {
     [[1, 2, 3, 4].map(busy), '429 Busy 4', [2000, 4000, 8000], 429],
     [[busy(1), { status: 401 }], 'Invalid gpu-box API key', [2000], 401],
     [[{ status: 500, message: 'Broken' }], '500 Broken', [], 500],
+    [[{ status: 200, body: { error: 'No such path' } }], '200 The provider did not answer with a completion.', [], 200],
     [
       [{ drop: true }, busy(1), { raw: 'data: {"cho' }, { error: 'Overloaded' }],
       'Overloaded',

@@ -1,6 +1,6 @@
 import type { OpenAI } from 'openai';
 import type { ApiToolCall, ModelDescriptor, ModelParams } from '#bridge';
-import { errorMessage } from '#services/base';
+import { asPositiveInt, errorMessage } from '#services/base';
 import { providerChatExtras } from '../chat-extras';
 import { getClientForProvider } from '../clients';
 import { readStreamInactivityMs } from '../provider-settings';
@@ -47,8 +47,14 @@ export async function chatStream(
   log.trace('chatStream.enter', { model: model.id, messagesCount: messages.length, toolCount, inactivityMs });
 
   const send = (attempt: Attempt) =>
-    attempt.run(client, buildRequest(model, messages, sentTools, params), inactivityMs, signal);
-  const { end, content, reasoning, toolCalls, retryCount, error } = await retrying(send, callbacks, log, signal);
+    attempt.run(buildRequest(model, messages, sentTools, params), inactivityMs, signal);
+  const { end, content, reasoning, toolCalls, retryCount, error } = await retrying(
+    client,
+    send,
+    callbacks,
+    log,
+    signal,
+  );
 
   // The last callback stands outside the retries: what it throws must never send the request again.
   try {
@@ -74,13 +80,14 @@ function buildRequest(
     tools,
     temperature: params.temperature,
     top_p: params.topP,
-    ...tokenLimit(model.provider, params.maxTokens ?? model.defaultMaxTokens),
+    ...tokenLimit(model.provider, asPositiveInt(params.maxTokens) ?? model.defaultMaxTokens),
     reasoning_effort: tools && model.reasoningCapOnToolUse ? 'low' : undefined,
     ...providerChatExtras(model),
   };
 }
 
 async function retrying(
+  client: OpenAI,
   send: (attempt: Attempt) => Promise<void>,
   callbacks: ChatStreamCallbacks,
   log: RequestLog,
@@ -90,7 +97,7 @@ async function retrying(
   const trace: RequestLog['trace'] = (tag, fields) => log.trace(tag, { retryCount: progress.retryCount, ...fields });
 
   while (!signal?.aborted) {
-    const attempt = new Attempt(callbacks, trace);
+    const attempt = new Attempt(client, callbacks, trace);
     progress.toolCalls = attempt.slots.calls;
     try {
       await send(attempt);
