@@ -12,7 +12,7 @@ test.each<[ArtifactType, string, string[]]>([
   ['mermaid', 'known diagrams', ['---\ntitle: T\n---\nflowchart LR', ' STATEDIAGRAM-v2', 'C4Context', 'pie\n%% note']],
   ['chart', 'up to its limits', [chart({ data: Array(5000).fill({}), yKeys: Array(20).fill('y'), extra: 1 })]],
   ['table', 'no rows or scalar cells', [table(), table({ rows: [{}, { a: null }, { a: 0 }, { a: false }] })]],
-  ['svg', 'standard namespaces', [`<svg ${NAMESPACE} xmlns:xlink='http://www.w3.org/1999/xlink'/>`]],
+  ['svg', 'standard namespaces', [`<svg ${NAMESPACE} xmlns:x-link='http://www.w3.org/1999/xlink'/>`]],
   ['html', 'inline code and pictures', ['<script>a.src = 1</script><b onclick="a()">', `<svg ${NAMESPACE}/>`]],
   [
     'jsx',
@@ -29,7 +29,7 @@ test.each<[ArtifactType, string, string[]]>([
   ['code', 'artifact content exceeds 524288 bytes (got 524289)', ['é'.repeat(262_144) + 'a']],
   ['mermaid', 'mermaid init directives are not allowed', ['%% {init: {}}%%\ngraph TD']],
   ['mermaid', 'mermaid content must start with a supported diagram declaration', ['graphs', '---\na\n---\nb']],
-  ['mermaid', 'mermaid click directives are not allowed', ['graph TD\n  CLICK a b']],
+  ['mermaid', 'mermaid click directives are not allowed', ['graph TD\n  CLICK a b', 'graph TD\n\u00a0click a b']],
   ['mermaid', 'mermaid external URLs are not allowed', ['graph TD\na[HTTPS://b]', 'graph TD\na[profile: x]']],
   ['chart', 'chart content must be valid JSON', ['{']],
   ['chart', 'chart content must be a JSON object', ['[]', 'null']],
@@ -66,7 +66,11 @@ test.each<[ArtifactType, string, string[]]>([
   ['html', 'HTML embedded documents and document-policy overrides are not allowed', ['<META charset="utf-8">']],
   ['html', 'external HTML scripts are not allowed', ['<script></script><script defer\nSRC = "a.js">']],
   ['html', 'HTML external URLs are not allowed', ['<a href="javascript:a()">', '<a href="data:text/html,a">']],
-  ['jsx', 'JSX imports and require calls are not allowed', ['a\n  import b from "b"', 'require ("a")']],
+  [
+    'jsx',
+    'JSX imports and require calls are not allowed',
+    ['a\n  import b from "b"', '\uFEFFimport a', 'require ("a")'],
+  ],
   [
     'react',
     'JSX network, navigation, worker, and host APIs are not allowed',

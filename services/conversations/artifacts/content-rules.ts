@@ -11,7 +11,7 @@ const MAX_ARTIFACT_ANNOTATION_BYTES = 16 * 1024;
 
 const EXTERNAL_URI = /https?:|file:|ftp:|javascript:|data:text\/html/i;
 /** A namespace looks like an address but is never loaded, and no SVG image shows without one. */
-const W3C_NAMESPACE_START = /\bxmlns(?::\w+|Xlink)?\s*=\s*\\?["']?http:\/\/www\.w3\.org\//g;
+const W3C_NAMESPACE_START = /\bxmlns(?::[\w.-]+|Xlink)?\s*=\s*\\?["']?http:\/\/www\.w3\.org\//g;
 
 const MERMAID_FRONT_MATTER = /^---.*?---\s*/s;
 const MERMAID_DIAGRAMS = `
@@ -59,7 +59,7 @@ function validateMermaid(content: string): void {
   if (!MERMAID_START.test(content.trim().replace(MERMAID_FRONT_MATTER, ''))) {
     throw new Error('mermaid content must start with a supported diagram declaration');
   }
-  if (/^[ \t]*click\s/im.test(content)) throw new Error('mermaid click directives are not allowed');
+  if (/^click\s/im.test(unindented(content))) throw new Error('mermaid click directives are not allowed');
   assertNoExternalUrl(content, 'mermaid');
 }
 
@@ -83,9 +83,14 @@ function validateHtml(content: string): void {
 }
 
 function validateJsx(content: string): void {
-  if (/^[ \t]*import\s|\brequire\s*\(/m.test(content)) throw new Error('JSX imports and require calls are not allowed');
+  if (/^import\s|\brequire\s*\(/m.test(unindented(content)))
+    throw new Error('JSX imports and require calls are not allowed');
   if (JSX_HOST_API.test(content)) throw new Error('JSX network, navigation, worker, and host APIs are not allowed');
   assertNoExternalUrl(content, 'JSX');
+}
+
+function unindented(content: string): string {
+  return content.replace(/^\s+/gm, '');
 }
 
 function assertNoExternalUrl(content: string, label: string): void {

@@ -99,9 +99,11 @@ test('a seed that cannot be attached is cut, and neither it nor its preview ends
   patchSettings({ safeSeedLength: 240 });
   const start = 'x'.repeat(239);
   const cut = fork({ sourceConversationId: newTask(), seedKind: 'custom', seedContent: `${start}😀 and more` });
-  expect(cut.contents[0]).toContain(`\n${start}\n\n[Seed truncated at 240 chars because RAG attachment failed: `);
+  const notice = '[Seed truncated at 240 chars because RAG attachment failed: document collections are not available]';
+  expect(cut.contents[0]).toContain(`kind="custom">\n${start}\n\n${notice}\n</seed_context>`);
   expect(cut.seedBlob).toMatchObject({ contentPreview: start });
   expect(cut.events['conversation.seed.truncated']).toMatchObject({ entityKind: 'conversation', entityId: cut.id });
+  expect(cut.events['conversation.seed.truncated']?.payload).not.toHaveProperty('attachedDocumentId');
 });
 
 test('a request that is refused creates nothing', () => {

@@ -34,8 +34,12 @@ export function deleteMemory(id: number): void {
 }
 
 /** One addition inside `changeMemories`. It never overwrites a memory. */
-export function saveNewMemory(content: string, sourceConversationId?: string): MemoryFile {
-  const name = freeName(firstLine(content) || 'memory', DEFAULT_PROJECT_SLUG);
+export function saveNewMemory(
+  content: string,
+  sourceConversationId?: string,
+  reserved?: Map<string, unknown>,
+): MemoryFile {
+  const name = freeName(firstLine(content) || 'memory', DEFAULT_PROJECT_SLUG, { reserved });
   return saveMemory({ name, description: describe(content), type: 'project', body: content, sourceConversationId });
 }
 
@@ -45,7 +49,8 @@ function describe(content: string): string {
 
 function findById(id: number): MemoryFile | undefined {
   const { memories, legacyIds } = mirror();
-  return [...memories.values()].find(({ name }) => legacyIds.get(name) === id);
+  for (const [name, number] of legacyIds) if (number === id) return memories.get(name);
+  return undefined;
 }
 
 function toLegacyEntry({ body, sourceConversationId, ...memory }: MemoryFile): LegacyMemoryEntry {

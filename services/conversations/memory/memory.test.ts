@@ -122,6 +122,27 @@ describe('files', () => {
     expect(readMemoryFile('note')).toMatchObject({ body: 'mine', createdAt: opened.createdAt });
   });
 
+  test('a write never lands on a file that holds something else', async () => {
+    const files = { '__global__/broken.md': '---\nname: [\n---\nA', '__global__/note.md': '---\nname: Other\n---\nB' };
+    for (const [file, text] of Object.entries(files)) putFile(file, text);
+    await expect(write('broken', 'mine')).rejects.toThrow(pathOf('__global__/broken.md'));
+    await expect(desktop.call(memory.import, [{ name: 'note', body: 'mine' }])).rejects.toThrow('note.md');
+    await expect(desktop.call(memory.update, undefined as never, 'mine')).rejects.toThrow('not found');
+    expect(addMemory('broken').name).toBe('broken_2');
+    expect((await write('broken_2', 'renamed', { replaces: (await write('old', 'x')).name })).name).toBe('broken_2_2');
+    for (const [file, text] of Object.entries(files)) expect(readFileSync(pathOf(file), 'utf8')).toBe(text);
+  });
+
+  test('of two files with one name the newer counts, and its number is not handed to the other', async () => {
+    putFile('app/note.md', 'older', 5);
+    await write('note', 'newer');
+    const [entry] = listMemories();
+    expect(entry).toMatchObject({ content: 'newer', projectSlug: '__global__' });
+    await desktop.call(memory.delete, entry!.id);
+    await desktop.call(memory.delete, entry!.id);
+    expect(listMemories()).toMatchObject([{ content: 'older' }]);
+  });
+
   test('delete and clear fail while a file stays, and clear reaches every other file', async () => {
     for (const file of ['a/held_open.md', 'a/twin.md', 'b/twin.md']) putFile(file, 'x');
     await expect(desktop.call(memory.delete, 'held_open')).rejects.toThrow('EBUSY');
@@ -181,17 +202,24 @@ describe('requests', () => {
     expect(desktop.received(memory.onChanged).map(names)).toEqual([['before']]);
   });
 
-  test('an export restores the memories, and importing it again adds none', async () => {
-    const entries = [{ name: 'Odd', type: 'note', body: '---js\n1' }, { content: 'Plain' }, null, { name: 'no body' }];
-    await desktop.call(memory.import, entries);
-    putFile('app/x.md', '---\nname: Заметка\n---\ntext');
+  test('an import takes named and plain entries, and passes over the rest', async () => {
+    const odd = { name: 'Odd', type: 'note', body: '---js\n1' };
+    await desktop.call(memory.import, [{ content: 'Odd' }, odd, null, { name: 'no body' }]);
+    expect(rowNames()).toEqual(['odd', 'odd_2']);
+    expect(readMemoryFile('odd')).toMatchObject({ type: 'project', body: '---js\n1' });
+  });
+
+  test('an export restores every text, whatever the names, and importing it again adds none', async () => {
+    const given = ['untitled', 'Заметка', 'my_note', 'My Note', 'A b', 'a-B', 'twin', 'twin', 'twin_2'];
+    for (const [i, name] of given.entries()) putFile(`app/${i}.md`, `---\nname: ${name}\n---\n${i}`, i + 1);
     const exported = await desktop.call(memory.export);
     await desktop.call(memory.clear);
     await desktop.call(memory.import, exported);
     await desktop.call(memory.import, exported);
-    expect(rowNames()).toEqual(['odd', 'plain', 'untitled']);
-    expect(readMemoryFile('odd')).toMatchObject({ type: 'project', body: '---js\n1' });
-    expect(readMemoryFile('untitled')?.projectSlug).toBe('app');
+    const restored = listMemoryFiles({ projectSlug: 'app' }).sort((a, b) => a.body.localeCompare(b.body));
+    expect(restored.map(({ name }) => name).join(' ')).toBe(
+      'untitled untitled_2 my_note my_note_2 a_b_2 a_b twin_3 twin twin_2',
+    );
   });
 });
 

@@ -11,6 +11,8 @@ import { type MemoriesByName, readRows, updateRows } from './table';
 
 export const mirror = perRun(() => ({
   memories: new Map() as MemoriesByName,
+  /** Files that bear the name of a newer one. */
+  hidden: [] as MemoryFile[],
   legacyIds: new Map<string, number>(),
   nextLegacyId: 1,
 }));
@@ -24,13 +26,13 @@ export function scanAndSync(): MemoriesByName {
   const rows = readRows();
   const files = listMemoryPaths();
   const found: MemoriesByName = new Map();
-  for (const { projectSlug, filePath } of files) {
-    try {
-      const memory = parseFile(projectSlug, filePath);
-      if (memory) found.set(memory.name, withOrigin(memory, rows?.get(memory.name) ?? state.memories.get(memory.name)));
-    } catch (error) {
-      console.error('[memory-store] failed to parse file', filePath, error);
-    }
+  const parsed = files.flatMap(({ projectSlug, filePath }) => parseFile(projectSlug, filePath) ?? []);
+  state.hidden = [];
+  // Oldest first, so that what was just written is not hidden by its namesake in another project.
+  for (const memory of parsed.sort((a, b) => a.updatedAt - b.updatedAt)) {
+    const namesake = found.get(memory.name);
+    if (namesake) state.hidden.push(namesake);
+    found.set(memory.name, withOrigin(memory, rows?.get(memory.name) ?? state.memories.get(memory.name)));
   }
   state.memories = found;
   keepOnly(state.legacyIds, found);
@@ -39,15 +41,20 @@ export function scanAndSync(): MemoriesByName {
   return found;
 }
 
-/** Undefined for what is no regular file: reading a pipe would never end. */
-function parseFile(projectSlug: string, filePath: string): MemoryFile | undefined {
-  const stats = statSync(filePath);
-  if (!stats.isFile()) return undefined;
-  const text = readFileSync(filePath, 'utf8');
-  const known = parsedFiles().get(filePath);
-  const parsed = known?.text === text ? known.parsed : parseMemoryMarkdown(text, basename(filePath).slice(0, -3));
-  parsedFiles().set(filePath, { text, parsed });
-  return { ...parsed, projectSlug, filePath, sourceConversationId: null, ...fileTimes(stats) };
+/** Undefined for what cannot be read as a memory. */
+export function parseFile(projectSlug: string, filePath: string): MemoryFile | undefined {
+  try {
+    const stats = statSync(filePath);
+    if (!stats.isFile()) return undefined; // Reading a pipe would never end.
+    const text = readFileSync(filePath, 'utf8');
+    const known = parsedFiles().get(filePath);
+    const parsed = known?.text === text ? known.parsed : parseMemoryMarkdown(text, basename(filePath).slice(0, -3));
+    parsedFiles().set(filePath, { text, parsed });
+    return { ...parsed, projectSlug, filePath, sourceConversationId: null, ...fileTimes(stats) };
+  } catch (error) {
+    console.error('[memory-store] failed to parse file', filePath, error);
+    return undefined;
+  }
 }
 
 export function fileTimes({ birthtimeMs, ctimeMs, mtimeMs }: Stats): Pick<MemoryFile, 'createdAt' | 'updatedAt'> {

@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MemoryFile } from '#bridge';
 import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
-import { getDb, isDbUnavailableError, transaction } from '#services/db';
+import { databaseLoss, getDb, isDbUnavailableError, transaction } from '#services/db';
 
 const SELECT_ALL = `
   SELECT name, project_slug AS projectSlug, description, type, body, file_path AS filePath,
@@ -25,8 +25,9 @@ const MATCH = `
 
 export type MemoriesByName = Map<string, MemoryFile>;
 
-/** `lost` holds for the rest of the run; `inStep` tells whether the last update left the table equal to the files. */
-const table = perRun(() => ({ lost: false, inStep: false }));
+/** `inStep` tells whether the last update left the table equal to the files. */
+const table = perRun(() => ({ inStep: false }));
+const loss = databaseLoss();
 
 export function readRows(): MemoriesByName | undefined {
   table().inStep = false;
@@ -67,7 +68,7 @@ function writeRows(gone: string[], changed: MemoryFile[]): void {
 }
 
 function attempt<Result>(work: () => Result): Result | undefined {
-  if (table().lost) return undefined;
+  if (loss.holds()) return undefined;
   try {
     return work();
   } catch (error) {
@@ -78,6 +79,6 @@ function attempt<Result>(work: () => Result): Result | undefined {
 }
 
 function activateFallback(error: unknown): void {
-  table().lost = true;
+  loss.note();
   console.warn(`[memory-store] SQLite mirror unavailable, falling back to memory: ${errorMessage(error) || 'unknown'}`);
 }

@@ -34,7 +34,7 @@ export function getProject(id: string): Project | null {
 }
 
 /** By exact text: another spelling of the same folder finds nothing. */
-export function findProjectByPath(path: string): Project | null {
+function findProjectByPath(path: string): Project | null {
   return queryProjects('WHERE path = ? ORDER BY archived, rowid', path)[0] ?? null;
 }
 

@@ -48,7 +48,8 @@ test('a query is words of one title or message, never operators', () => {
   ]);
   expect(searchSessions('heron')).toMatchObject([{ source: 'conversation', messageId: null, snippet: '' }]);
   const finds = (query: string) => searchSessions(query).length > 0;
-  expect(['deploy-notes', 'deploy"notes', '(runs) * -cafe', 'runs NOT'].filter((query) => !finds(query))).toEqual([]);
+  const matching = ['deploy-notes', 'deploy"notes', 'deploy\0notes', '(runs) * -cafe', 'runs NOT'];
+  expect(matching.filter(finds)).toEqual(matching);
   expect(['heron runs', 'runs OR otter', 'depl*', 'title:heron', '"', ' '].filter(finds)).toEqual([]);
 });
 
@@ -61,8 +62,8 @@ test('of 600 matching tasks the 500 with the best messages are listed', () => {
     return tasks;
   });
   const listed = listSessions({ query: 'weir', limit: 1000 }).map(({ id }) => id);
-  expect(listed[0]).toBe(tasks[599]);
   expect(listed.sort()).toEqual([...tasks.slice(0, 499), tasks[599]].sort());
+  expect(searchSessions('weir', 2)).toMatchObject([{ conversationId: tasks[599] }, { conversationId: tasks[0] }]);
 });
 
 test('without the index the list goes by titles, and a search says that it failed', () => {

@@ -47,9 +47,9 @@ export function searchSessions(query: string, limit = DEFAULT_LIMIT, filter?: Se
   }
 }
 
-/** Every word becomes a quoted string, so nothing that the user types acts as an operator. */
+/** Every word becomes a quoted string, so nothing that the user types acts as an operator. A NUL would end it. */
 function literalSessionQuery(query: string): string {
-  return (query.match(/\S+/g) ?? []).map((word) => `"${word.replaceAll('"', '""')}"`).join(' ');
+  return (query.match(/\S+/g) ?? []).map((word) => `"${word.replaceAll('"', '""').replaceAll('\0', ' ')}"`).join(' ');
 }
 
 function findTab(name: string | undefined) {

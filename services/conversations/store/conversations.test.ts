@@ -50,6 +50,7 @@ test('the index follows a title; the same title, or one for a deleted task, writ
   const task = newTask('heron');
   const found = () => ['heron', 'otter', 'ghost'].filter((word) => searchSessions(word).length > 0);
   updateConversationTitle(task, '');
+  updateConversationTitle(task, null as never);
   expect(found()).toEqual(['heron']);
   updateConversationTitle(task, 'otter');
   expect(found()).toEqual(['otter']);

@@ -18,7 +18,10 @@ const DEPENDENT_ROWS = [
   'conversation_tool_unlocks WHERE conversation_id = ?',
 ];
 
-/** The one way to delete a task; stop its turn first. Its artifacts, its events and its worktree stay. */
+/**
+ * The one way to delete a task. Its artifacts, its events and its worktree stay.
+ * Stop its turn first. That is also what ends a loop's iteration: the loops are gone before the goals are cleared.
+ */
 export function deleteConversation(id: string): void {
   transaction((db) => {
     for (const rows of DEPENDENT_ROWS) deleteDependentRows(db, rows, id);

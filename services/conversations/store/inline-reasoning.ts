@@ -6,7 +6,7 @@ interface Reply {
 const LEADING_THINK_BLOCK = /^\s*<think>(.*?)<\/think>\s*/s;
 
 /** Some models put their reasoning before the reply, between think tags, instead of into a field of its own. */
-export function splitInlineReasoning(content: string, reasoning?: string): Reply {
+function splitInlineReasoning(content: string, reasoning?: string): Reply {
   const block = reasoning ? null : LEADING_THINK_BLOCK.exec(content);
   return block ? { content: content.slice(block[0].length), reasoning: block[1]?.trim() } : { content, reasoning };
 }

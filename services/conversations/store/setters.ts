@@ -9,7 +9,8 @@ export function updateConversationTitle(id: string, title: string): void {
   transaction((db) => {
     const former = db.prepare('SELECT title FROM conversations WHERE id = ?').pluck().get(id);
     if (former === undefined || former === title) return;
-    setColumns(id, { title });
+    // Null must keep meaning "never indexed": a first title is spared the slow delete from the index.
+    setColumns(id, { title: title ?? '' });
     ftsUpsertConversation(id, title, { isFirstTitle: former === null });
   });
 }
