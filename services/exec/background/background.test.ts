@@ -81,7 +81,7 @@ test.each([
   [['😀'.repeat(40_000), '😀'.repeat(40_000), '!'], [`\uFFFD${'😀'.repeat(49_999)}!`]],
 ])('lines are found however the reads split them (%#)', (chunks, expected) => {
   const lines: string[] = [];
-  const splitter = lineSplitter((line) => lines.push(line));
+  const splitter = lineSplitter((found) => lines.push(...found));
   for (const chunk of chunks) splitter.push(chunk);
   splitter.flush();
   expect(lines).toEqual(expected);
@@ -104,6 +104,14 @@ test('a monitor keeps the last 2000 lines, and the shell the first 30000 charact
   expect(await use(shellOutputTool, { processId })).toMatch(
     /Status: exited \(exit 0\)\n.*\nBytes captured: 52500\n--- stdout ---\n[\d\n]{30000}\n\[stdout truncated at 30000 chars\]\n--- stderr ---\n\(empty\)$/,
   );
+});
+
+test('of a flood the window hears only a part, while a monitor misses no line', async () => {
+  const { handle } = await watch('yes | head -n 500000; echo ready; echo late', 'ready');
+  expect(handle).toMatchObject({ status: 'matched', matchedLine: 'ready', lineCount: 500_001 });
+  expect(desktop.received(monitor.onMatched)).toHaveLength(1);
+  expect(desktop.received(shellBg.onLine).length).toBeLessThan(250_000);
+  expect(desktop.received(monitor.onLine).length).toBeLessThan(250_000);
 });
 
 test('without line events a monitor sees only the exit', async () => {

@@ -1,6 +1,7 @@
 import { monitor, shellBg, unexposed } from '#bridge';
 import { handle, push } from '#services/base';
 import { getActiveWorkspace } from '#services/db';
+import { lineAllowance } from './line-allowance';
 import { destroyMonitor, listMonitors, monitorBus, readMonitor, startMonitor, stopMonitor } from './monitors';
 import {
   destroyBackgroundShell,
@@ -37,9 +38,14 @@ export function registerMonitorHandlers(): void {
 function ensureBusesWired(): void {
   if (busesWired) return;
   busesWired = true;
-  shellBackgroundBus.on('bg-line', (event) => push(shellBg.onLine, event));
+  const allowsShellLine = lineAllowance();
+  const allowsMonitorLine = lineAllowance();
+  shellBackgroundBus.on('bg-line', (event) => allowsShellLine(event.processId, event) && push(shellBg.onLine, event));
   shellBackgroundBus.on('bg-exit', (event) => push(shellBg.onExit, event));
-  monitorBus.on('monitor:line', (event) => push(monitor.onLine, event));
+  monitorBus.on(
+    'monitor:line',
+    (event) => allowsMonitorLine(event.processId, event.entry) && push(monitor.onLine, event),
+  );
   monitorBus.on('monitor:matched', (event) => push(monitor.onMatched, event));
   monitorBus.on('monitor:exit', (event) => push(monitor.onExit, event));
   monitorBus.on('monitor:stopped', (event) => push(unexposed.onMonitorStopped, event));

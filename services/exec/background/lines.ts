@@ -6,23 +6,20 @@ const LINE_CAP = 100_000;
 const PENDING_CAP = 10 * LINE_CAP;
 
 /** Turns the chunks of one stream into lines without their endings. */
-export function lineSplitter(onLine: (line: string) => void) {
+export function lineSplitter(onLines: (lines: string[]) => void) {
   let pending = '';
   return {
     push(chunk: string): void {
-      const pieces = chunk.split('\n');
-      const unfinished = pieces.pop() ?? '';
-      for (const piece of pieces) {
-        const line = pending + piece;
-        pending = '';
-        onLine(keepEnd(line.endsWith('\r') ? line.slice(0, -1) : line, LINE_CAP));
-      }
-      pending += unfinished;
+      const lines = chunk.split('\n');
+      lines[0] = pending + lines[0];
+      pending = lines.pop() ?? '';
       if (pending.length > PENDING_CAP) pending = keepEnd(pending, LINE_CAP);
+      if (lines.length === 0) return;
+      onLines(lines.map((line) => keepEnd(line.endsWith('\r') ? line.slice(0, -1) : line, LINE_CAP)));
     },
     /** The stream has ended. */
     flush(): void {
-      if (pending) onLine(keepEnd(pending, LINE_CAP));
+      if (pending) onLines([keepEnd(pending, LINE_CAP)]);
       pending = '';
     },
   };

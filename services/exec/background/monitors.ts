@@ -20,6 +20,8 @@ const BUFFER_CAP = 2000;
 interface Monitor {
   handle: MonitorHandle;
   pattern: RegExp | null;
+  /** The first line of the current read that the pattern matches. */
+  matchAhead?: string;
   buffer: MonitorLineEntry[];
 }
 
@@ -97,6 +99,9 @@ function compile(source: string): RegExp {
 function ensureSubscribed(): void {
   if (busSubscribed) return;
   busSubscribed = true;
+  shellBackgroundBus.on('bg-lines-ahead', (processId, lines) => {
+    for (const monitor of activeMonitorsOf(processId)) monitor.matchAhead = firstMatch(monitor, lines);
+  });
   shellBackgroundBus.on('bg-line', (event) => {
     for (const monitor of activeMonitorsOf(event.processId)) ingestLine(monitor, event);
   });
@@ -119,22 +124,23 @@ function ingestLine(monitor: Monitor, { processId, stream, line, at }: BgLineEve
   if (buffer.push(entry) > BUFFER_CAP) buffer.shift();
   monitorBus.emit('monitor:line', { streamId: handle.id, processId, entry });
 
-  if (!matches(monitor, line)) return;
+  if (line !== monitor.matchAhead) return;
   handle.matchedLine = line;
   finish(handle, 'matched');
   monitorBus.emit('monitor:matched', { streamId: handle.id, processId, matchedLine: line, entry });
 }
 
-/** A pattern that runs out of time is dropped, or it would hold up the whole program again at every line. */
-function matches(monitor: Monitor, line: string): boolean {
+/** A pattern that runs out of time is dropped, or it would hold up the whole program again at every read. */
+function firstMatch(monitor: Monitor, lines: string[]): string | undefined {
   const { pattern, handle } = monitor;
+  if (!pattern) return undefined;
   try {
-    return pattern !== null && withPatternTimeLimit(() => pattern.test(line));
+    return withPatternTimeLimit(() => lines.find((line) => pattern.test(line)));
   } catch (error) {
     console.warn(`[shell-bg] monitor ${handle.id} goes on without its pattern ${pattern}:`, errorMessage(error));
     monitor.pattern = null;
     handle.untilPattern = null;
-    return false;
+    return undefined;
   }
 }
 

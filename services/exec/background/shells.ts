@@ -12,6 +12,8 @@ import { lineSplitter } from './lines';
 export const BUS_MAX_LISTENERS = 50;
 
 export const shellBackgroundBus = new EventEmitter<{
+  /** The lines of one read, just before each becomes a "bg-line": for work that is too slow line by line. */
+  'bg-lines-ahead': [processId: string, lines: string[]];
   'bg-line': [BgLineEvent];
   'bg-exit': [BgExitEvent];
 }>().setMaxListeners(BUS_MAX_LISTENERS);
@@ -23,9 +25,7 @@ const bgSessions = new Map<string, { shell: BackgroundShell; child?: LaunchedPro
 export function executeShellCommandInBackground(args: BackgroundShellArgs, workspaceRoot: string): BackgroundShell {
   const id = randomUUID();
   const startedAt = Date.now();
-  const publishLines = (stream: OutputStream) =>
-    lineSplitter((line) => shellBackgroundBus.emit('bg-line', { processId: id, stream, line, at: Date.now() }));
-  const lines = { stdout: publishLines('stdout'), stderr: publishLines('stderr') };
+  const lines = { stdout: linePublisher(id, 'stdout'), stderr: linePublisher(id, 'stderr') };
 
   const start = startShell({ ...args }, workspaceRoot, (stream, chunk) => {
     shell.bytesWritten += chunk.length;
@@ -54,6 +54,14 @@ export function executeShellCommandInBackground(args: BackgroundShellArgs, works
     recordEnding(shell, ending);
   });
   return { ...shell };
+}
+
+function linePublisher(processId: string, stream: OutputStream) {
+  return lineSplitter((lines) => {
+    const at = Date.now();
+    shellBackgroundBus.emit('bg-lines-ahead', processId, lines);
+    for (const line of lines) shellBackgroundBus.emit('bg-line', { processId, stream, line, at });
+  });
 }
 
 function recordEnding(shell: BackgroundShell, { exitCode, signal, error }: ProcessEnding): void {

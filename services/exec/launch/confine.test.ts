@@ -104,10 +104,11 @@ describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
     expect(readFileSync(file, 'utf8')).toBe('kept');
   });
 
-  test('not even root looks at the host through another process, or mounts anew', async () => {
+  test('not even root looks at the host through another process, mounts anew or sets up the kernel', async () => {
     const key = inHome('.ssh/id', 'SECRET');
     const { stdout } = await run(`cat /proc/${process.pid}/root${key}; mount -o remount,rw / && echo writable`);
     expect(stdout).toBe('');
+    expect(await run('test -w /proc/sys/kernel/core_pattern')).toMatchObject({ exitCode: 1, stderr: '' });
   });
 
   test('git commits in a linked worktree as the user, without seeing stored passwords or the main files', async () => {

@@ -44,8 +44,18 @@ export function launch(
   const detached = process.platform !== 'win32';
   const child = withTerminalsHidden((stdio) => spawn(cmd, args, { cwd, env, detached, stdio, windowsHide: true }));
   const group = child.pid === undefined ? undefined : trackProcessGroup(child.pid);
-  // There are no streams when the back end is out of file descriptors.
-  for (const name of STREAMS) child[name]?.setEncoding('utf8').on('data', (text: string) => onOutput(name, text));
+  const isRunning = () => child.exitCode === null && child.signalCode === null;
+  for (const name of STREAMS) {
+    const pipe = child[name];
+    // There are no streams when the back end is out of file descriptors.
+    pipe?.setEncoding('utf8').on('data', (text: string) => {
+      onOutput(name, text);
+      // Node would read 2 MB of a flood before it turns to anything else. After the exit, no read may be put off.
+      if (!isRunning()) return;
+      pipe.pause();
+      setImmediate(() => pipe.resume());
+    });
+  }
 
   const finished = new Promise<ProcessEnding>((resolve) => {
     child.on('error', ({ message }) => resolve({ exitCode: null, signal: null, error: message }));
@@ -58,7 +68,7 @@ export function launch(
   return {
     pid: child.pid ?? null,
     get running() {
-      return child.exitCode === null && child.signalCode === null;
+      return isRunning();
     },
     finished,
     end: (signal) => group?.end(signal),

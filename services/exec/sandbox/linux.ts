@@ -7,8 +7,10 @@ export const SYSTEM_FOLDERS = ['/usr', '/bin', '/lib', '/lib64', '/etc'];
 
 const DOMAINS_NOTE = 'allowDomains not enforced — bwrap has no domain filtering; network left open';
 
-/** With all its powers root mounts the read-only folders anew, and reads the whole host through /proc/1/root. */
 const ONLY_FILE_POWERS = [
+  // Root owns the kernel's settings, and some of them name a program that the kernel runs outside the sandbox.
+  ...['--ro-bind', '/proc/sys', '/proc/sys'],
+  // With all its powers root mounts the read-only folders anew, and reads the whole host through /proc/1/root.
   ...['--cap-drop', 'ALL'],
   ...['CAP_CHOWN', 'CAP_DAC_OVERRIDE', 'CAP_FOWNER'].flatMap((power) => ['--cap-add', power]),
 ];

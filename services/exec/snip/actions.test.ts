@@ -17,6 +17,7 @@ test.each<[SnipAction, string, string]>([
   [{ action: 'dedup' }, 'a\r\nb\r\na', 'a\nb'],
   [{ action: 'replace', pattern: '(a)\n', replacement: '$1$$' }, 'a\na\n', 'a$a$'],
   [{ action: 'replace', pattern: 'a', replacement: 'b', flags: '' }, 'aa', 'ba'],
+  [{ action: 'replace', pattern: '^(..).*', replacement: '$1' }, 'a😀', 'a\ufffd'],
   [{ action: 'format_template', template: '{{.lines}}' }, '$& {{.count}}', '$& {{.count}}'],
   [{ action: 'format_template', template: '{{.count}} {{.bytes}} {{.other}}' }, 'a\r\nb\n', '3 4 {{.other}}'],
   [{ action: 'format_template', template: '{{.count}} {{counter:constructor}}' }, '', '0 0'],

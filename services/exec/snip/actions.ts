@@ -13,7 +13,8 @@ export function runPipeline(input: string, pipeline: SnipAction[]): string {
   const counters: Counters = new Map();
   return pipeline.reduce((text, step) => {
     try {
-      return withPatternTimeLimit(() => applyAction(text, step, counters));
+      // A cut, by length or by a pattern, may leave half of a surrogate pair.
+      return withPatternTimeLimit(() => applyAction(text, step, counters)).toWellFormed();
     } catch (error) {
       console.error('[snip] pipeline action threw, passing through:', error);
       return text;
@@ -80,7 +81,7 @@ function matcherOrNone(pattern: SnipPattern): (text: string) => boolean {
 }
 
 function truncateLine(line: string, max: number): string {
-  return line.length > max ? `${line.slice(0, max).toWellFormed()}…` : line;
+  return line.length > max ? `${line.slice(0, max)}…` : line;
 }
 
 function formatTemplate(text: string, template: string, counters: Counters): string {

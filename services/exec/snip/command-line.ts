@@ -12,6 +12,7 @@ export interface ParsedCommand {
 }
 
 const ENV_ASSIGN_RE = /^[A-Za-z_]\w*=.*$/;
+const BLANKS = [' ', '\t', '\n'];
 const ESCAPED_IN_DOUBLE_QUOTES = ['"', '\\', '$', '`'];
 
 export function parseCommand(line: string): ParsedCommand {
@@ -33,7 +34,6 @@ function lex(line: string): { words: string[]; isChain: boolean } {
   function endWord(): void {
     if (word === '') return;
     if (commandEnded) isChain = true;
-    if (word.endsWith('&')) commandEnded = true;
     words.push(word);
     word = '';
   }
@@ -51,13 +51,17 @@ function lex(line: string): { words: string[]; isChain: boolean } {
     } else if (char === '\\' && next !== '') {
       if (next !== '\n') word += next;
       at++;
-    } else if (char === ' ' || char === '\t' || char === '\n') {
+    } else if (BLANKS.includes(char)) {
       endWord();
       if (char === '\n' && words.length > 0) commandEnded = true;
     } else if (char === ';' || char === '|' || (char === '&' && next === '&')) {
       endWord();
       isChain = true;
       if (char === '&') at++;
+    } else if (char === '&' && BLANKS.includes(next)) {
+      word += char;
+      endWord();
+      commandEnded = true;
     } else {
       word += char;
     }

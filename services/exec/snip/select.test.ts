@@ -10,6 +10,7 @@ test.each([
   [String.raw`echo 'a\ |' x"\"\n;" b\ \;c "" "open`, { head: 'echo', sub: 'a\\ |', flags: ['x"\\n;', 'b ;c', 'open'] }],
   ['git sta\\\ntus \\\n -s\r\n', { head: 'git', sub: 'status', flags: ['-s\r'] }],
   ['\nsleep 5 2>&1 &\n', { head: 'sleep', sub: '5', flags: ['2>&1', '&'] }],
+  [`grep 'a &&' \\& b`, { head: 'grep', sub: 'a &&', flags: ['&', 'b'] }],
   ['git commit -m "one\ntwo"', { head: 'git', sub: 'commit', flags: ['-m', 'one\ntwo'] }],
 ])('splits the single command %j', (line, words) => {
   expect(parseCommand(line)).toEqual({ ...words, isChain: false });

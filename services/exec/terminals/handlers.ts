@@ -1,5 +1,5 @@
 import { type IpcResult, type Request, terminal } from '#bridge';
-import { desktop } from '#platform';
+import { desktop, getMainWindow } from '#platform';
 import { asString, errorMessage, handle, slot } from '#services/base';
 import { getActiveWorkspace } from '#services/db';
 import { ptyKill, ptyResize, ptySnapshot, ptySpawn, ptyWrite } from './sessions';
@@ -14,6 +14,7 @@ export function registerTerminalHandlers(): void {
   });
   handle(terminal.spawn, (args) => {
     if (!asString(args?.id)) throw new Error('id required');
+    if (!getMainWindow()) throw new Error('no window');
     const { id, conversationId = null, shellKind } = args;
     const cwd =
       conversationId === null ? (asString(args.cwd) ?? getActiveWorkspace()) : taskWorkspace.get()(conversationId);
