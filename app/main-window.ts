@@ -1,5 +1,5 @@
 import { windowControls } from '#bridge';
-import { type AppWindow, desktop, getMainWindow } from '#platform';
+import { type AppWindow, desktop, getMainWindow, revealWindow } from '#platform';
 import { errorMessage, push } from '#services/base';
 import { openExternal } from './external-links';
 import { closeSplashWhenReady, createSplashWindow } from './splash';
@@ -21,13 +21,8 @@ export function openWindows(): void {
 /** Puts the main window before the user, whatever has become of it. */
 export function revealMainWindow(): void {
   const window = getMainWindow();
-  if (!window) {
-    createWindow();
-    return;
-  }
-  if (window.isMinimized()) window.restore();
-  window.show();
-  window.focus();
+  if (window) revealWindow(window);
+  else createWindow();
 }
 
 function createWindow(splash?: AppWindow): void {
@@ -45,10 +40,8 @@ function createWindow(splash?: AppWindow): void {
     openExternal(url).catch((error) => console.error('[main] Cannot open external link:', errorMessage(error)));
   });
   window.onNavigate((url) => {
-    if (WEB_ADDRESS.test(url))
-      desktop()
-        .opener.url(url)
-        .catch(() => {});
+    const { opener } = desktop();
+    if (WEB_ADDRESS.test(url)) opener.url(url).catch(() => {});
   });
   persistBounds(window);
   window.on('maximize', () => push(windowControls.onMaximizedChanged, true));

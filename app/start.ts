@@ -21,6 +21,7 @@ export async function startApplication(layer: Desktop = createDesktop()): Promis
   try {
     if (!(await app.singleInstance())) app.exit(0);
     reportUnhandledErrors();
+    keepDebuggerClosed();
     leaveUnfitWorkingDirectory(app);
     await app.start({ interactive: true });
     becomeReady(layer);
@@ -51,6 +52,11 @@ function reportUnhandledErrors(): void {
       push(appChannels.onError, { message: `Unhandled error: ${message}` });
     });
   }
+}
+
+/** Unheard, this signal opens Node's debugger on a local port: a sandboxed command could then run code in here. */
+function keepDebuggerClosed(): void {
+  process.on('SIGUSR1', () => {});
 }
 
 /** The working directory is the workspace until the user picks one, and tools may write anywhere below that. */

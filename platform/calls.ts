@@ -3,11 +3,19 @@ import { linkCall } from './link';
 
 export const INTERFACE_HOSTNAME = 'oskavel.localhost';
 export const SOCKET_PATH = '/socket';
+/** Takes a file as the body and its name in this header, and answers the path of the copy. */
+export const UPLOAD = { path: '/upload', nameHeader: 'x-file-name' };
+/** The global under which a window of our own finds the mark that opens the socket. */
+export const WINDOW_MARK = 'oskavelWindowMark';
+/** The global under which the page keeps the files whose paths it is asking for. */
+export const HELD_FILES = 'oskavelHeldFiles';
 
 // Answered by the back end.
 export const sendRequest = linkCall<[channel: string, ...args: unknown[]], IpcResult>('request');
 export const reportFocus = linkCall<[focused: boolean]>('focus');
 export const reportRefusal = linkCall<[what: 'open-request' | 'navigate', url: string]>('refusal');
+/** A file that lies nowhere on the disk has the path "". */
+export const findHeldPaths = linkCall<[count: number], string[]>('held-paths');
 
 // Answered by the page.
 export const pushEvent = linkCall<[channel: string, payload: unknown]>('event');

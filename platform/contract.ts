@@ -82,7 +82,7 @@ export interface AppWindow {
   loadInterface(): void;
   /** Shows a document on an origin of its own, without the bridge. */
   loadHtml(html: string): void;
-  /** For a document that may hold anything: confined as in a `DocumentView`. The file is read at once, and may be replaced afterwards. */
+  /** Confined as in a `DocumentView`. The file is read at once, and may be replaced afterwards. */
   loadFile(path: string): void;
   reload(): void;
   toggleDevTools(): void;

@@ -1,6 +1,7 @@
 import type { App, AppWindow, Desktop } from './contract';
 
 export type * from './contract';
+export { revealWindow } from './reveal';
 
 export class DesktopNotReadyError extends Error {
   override name = 'DesktopNotReadyError';

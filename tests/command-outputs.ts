@@ -11,8 +11,6 @@ export interface CommandOutput extends Pick<ShellResult, 'command' | 'exitCode' 
   filter: string;
   /** Texts that the model must still read afterwards. */
   keeps: string[];
-  /** Set where the tool could not be run. */
-  handWritten?: boolean;
 }
 
 const FOLDER = join(import.meta.dirname, 'fixtures', 'command-outputs');

@@ -23,11 +23,11 @@ export async function startKeyring() {
   const env = { DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(home, 'bus')}` };
   const options = { env: { PATH: process.env.PATH, HOME: home, XDG_RUNTIME_DIR: home, ...env } };
 
-  async function startDaemon(command: string, args: string[], input = ''): Promise<ChildProcess> {
-    const daemon = spawn(command, args, { ...options, stdio: ['pipe', 'ignore', 'ignore'] });
+  async function startDaemon(command: string, args: string[], input?: string): Promise<ChildProcess> {
+    const daemon = spawn(command, args, { ...options, stdio: [input ? 'pipe' : 'ignore', 'ignore', 'ignore'] });
     await once(daemon, 'spawn');
     onTestFinished(() => stop(daemon));
-    daemon.stdin.end(input);
+    daemon.stdin?.end(input);
     return daemon;
   }
 

@@ -78,7 +78,14 @@ export async function startWindowed(display: Display, { userData = tempFolder(),
     return { ...drive(page), context };
   }
 
-  return { ...backEnd, attach, opened: () => linesOf(join(tools, 'opened')) };
+  /** Waits for the browser too, which writes to its profile as it ends. */
+  async function kill() {
+    const status = await backEnd.kill();
+    await until(async () => processesUsing(userData).length === 0, 'The browser did not end');
+    return status;
+  }
+
+  return { ...backEnd, attach, kill, opened: () => linesOf(join(tools, 'opened')) };
 }
 
 /** The command lines that name the folder: every process of the browser names its profile. */
@@ -91,10 +98,13 @@ async function linesOf(path: string): Promise<string[]> {
   return (await readFile(path, 'utf8').catch(() => '')).split('\n').filter(Boolean);
 }
 
-async function until<Value>(look: () => Promise<Value | undefined>): Promise<Value> {
+async function until<Value>(
+  look: () => Promise<Value | undefined>,
+  failure = 'The window did not appear',
+): Promise<Value> {
   for (const deadline = Date.now() + 60_000; Date.now() < deadline; await sleep(50)) {
     const value = await look();
     if (value) return value;
   }
-  throw new Error('The window did not appear');
+  throw new Error(failure);
 }

@@ -38,7 +38,7 @@ export interface MemoryWriteInput {
   description?: string;
   projectSlug?: string;
   sourceConversationId?: string | null;
-  /** The name of the memory being edited. Its old file is removed when the new one lies elsewhere. */
+  /** The name of the memory being edited. Its old file goes, and no other memory is overwritten. */
   replaces?: string;
   /** The `updatedAt` of the memory as the editor opened it. The write is refused when it has changed since. */
   expectedUpdatedAt?: number;

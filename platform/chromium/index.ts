@@ -5,6 +5,7 @@ import type { App, WindowOptions } from '../contract';
 import type { WindowBody, WindowEvents } from '../desktop/windows';
 import type { LoopbackServer } from '../server';
 import { readDisplays } from './displays';
+import { readHeldPaths } from './file-paths';
 import { type BrowserProcess, launchBrowser } from './launch';
 import { ignoreFailure, type Session } from './pipe';
 import { type Target, watchTargets, windowFlag } from './targets';
@@ -18,8 +19,8 @@ const KEEP_FOCUS_FLAG = '--enable-features=BlockingFocusWithoutUserActivation';
 export interface InterfaceBrowser {
   displays: { all: Bounds[]; primary: Bounds };
   createWindow(options: WindowOptions, events: WindowEvents): WindowBody;
-  /** The protocol session of the main window's page. Rejects before there is one. */
-  mainSession(): Promise<Session>;
+  /** The paths of the files that the main window's page holds back. */
+  heldPaths(count: number): Promise<string[]>;
   /** Runs `work` while the main window's page believes that it has the focus, even when it is minimized. */
   asIfFocused(work: () => Promise<void>): Promise<void>;
   close(): Promise<void>;
@@ -73,7 +74,7 @@ async function takeOver(launched: BrowserProcess, server: LoopbackServer): Promi
       if (options.bridge) main = opening;
       return createBrowserWindow(pipe, server, opening, placed(options, displays.primary), events);
     },
-    mainSession,
+    heldPaths: async (count) => readHeldPaths(await mainSession(), count),
     async asIfFocused(work) {
       const session = await mainSession();
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });

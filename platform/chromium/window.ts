@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Bounds, Off } from '#bridge';
+import { WINDOW_MARK } from '../calls';
 import type { WindowOptions } from '../contract';
 import type { WindowBody, WindowEvents } from '../desktop/windows';
 import type { LoopbackServer } from '../server';
@@ -44,6 +45,13 @@ export function createBrowserWindow(
     queueMicrotask(() => events.emit('ready-to-show'));
   }
 
+  async function loadInterface(target: Target): Promise<void> {
+    const source = `if (origin === '${server.origin}') window.${WINDOW_MARK} = '${server.windowMark}'`;
+    await target.session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+    // A page whose scripts fail loads all the same: only its first request shows that the interface runs.
+    await load(target, `${server.origin}/`, (ready) => events.on('page-started', ready));
+  }
+
   async function loadDocument(target: Target, url: string): Promise<void> {
     const { session } = target;
     // Granting nothing refuses everything, without asking the user.
@@ -68,9 +76,7 @@ export function createBrowserWindow(
   const focus = () => enqueue(async () => (await prepared).session.send('Page.bringToFront'));
 
   return {
-    // A page whose scripts fail loads all the same: only its first request shows that the interface runs.
-    loadInterface: () =>
-      withTarget((target) => load(target, `${server.origin}/`, (ready) => events.on('page-started', ready))),
+    loadInterface: () => withTarget(loadInterface),
     loadHtml: (html) => replaceDocument(server.serveDocument(html)),
     loadFile: (path) => replaceDocument(server.serveFramed(readFileSync(path, 'utf8'), options.title ?? '')),
     reload: () => withTarget(({ session }) => session.send('Page.reload', {})),

@@ -27,12 +27,17 @@ export function createApp({ start, openWindows, stop }: Lifecycle): App & { allW
     return !events.emitPreventable('will-quit');
   }
 
+  function onSecondLaunch(): boolean {
+    if (!quitting) events.emit('second-instance');
+    return !quitting;
+  }
+
   return {
     name: NAME,
     version,
     runtimeVersion: process.version,
     start,
-    singleInstance: () => takeInstanceLock(paths.userData, () => quitting || events.emit('second-instance')),
+    singleInstance: () => takeInstanceLock(paths.userData, onSecondLaunch),
     path: (name) => paths[name],
     quit() {
       if (quitting) return;

@@ -1,10 +1,9 @@
 // The real desktop: a loopback server, and the user's browser showing its pages.
 
-import { showNotification, writeClipboard } from '../calls';
+import { findHeldPaths, showNotification, writeClipboard } from '../calls';
 import { type InterfaceBrowser, startInterfaceBrowser } from '../chromium';
 import type { Desktop, WindowOptions, Windows } from '../contract';
 import { createDialogs } from '../dialogs';
-import { serveFilePaths } from '../file-paths';
 import { createRequestTable } from '../requests';
 import { createSecrets } from '../secrets';
 import { type LoopbackServer, startServer } from '../server';
@@ -42,7 +41,7 @@ export function createDesktop(): Desktop {
     ...createWindowList(page, createWindowBody, app.allWindowsClosed),
     canOpen: () => browser !== undefined,
   };
-  serveFilePaths(page, app.path('temp'), () => browser);
+  page.answer(findHeldPaths, (count) => browser?.heldPaths(count) ?? []);
 
   async function startInterface(): Promise<void> {
     server = await startServer({ app, page, headerRules, pageMode: () => (browser ? 'window' : 'address') });

@@ -3,6 +3,7 @@
 import { basename } from 'node:path';
 import type { AppWindow, Dialogs, Windows } from '../contract';
 import type { Call } from '../link';
+import { revealWindow } from '../reveal';
 import type { MainPage } from '../server/page';
 import { type ChooserOptions, createFolder, listFolder, locate, showChooser, showMessage } from './calls';
 import * as disk from './disk';
@@ -62,8 +63,5 @@ export function createDialogs(page: MainPage, windows: Windows): Dialogs {
 
 /** Nobody could answer in a window that is out of sight. */
 function bringBack(window: AppWindow | null): void {
-  if (!window || (window.isVisible() && !window.isMinimized())) return;
-  window.restore();
-  window.show();
-  window.focus();
+  if (window && (!window.isVisible() || window.isMinimized())) revealWindow(window);
 }

@@ -1,11 +1,10 @@
 // `getPathForFile` must answer at once, but only the back end can find a path. So the events that bring files are
 // held back before the interface sees them, and dispatched again when the paths are known.
 
-import { beginUpload, continueUpload, findHeldPaths, HELD_FILES } from '../file-paths/calls';
+import { findHeldPaths, HELD_FILES, UPLOAD } from '../calls';
 import type { Link } from '../link';
+import { pageMark } from './connection';
 
-/** Small enough that requests and events get through in between. */
-const UPLOAD_PIECE_BYTES = 1024 * 1024;
 /** A disk image dropped by mistake must not fill the temporary folder. */
 const MAX_UPLOAD_BYTES = 512 * 1024 * 1024;
 
@@ -18,7 +17,9 @@ export function trackFilePaths(link: Link, inOwnWindow: boolean): (file: File) =
     event.preventDefault();
     event.stopImmediatePropagation();
     lastHeld = lastHeld.then(async () => {
-      const found = await (inOwnWindow ? askBrowser(link, files) : uploadAll(link, files));
+      const found = await (inOwnWindow
+        ? askBrowser(link, files)
+        : Promise.all(files.map((file) => upload(file).catch(() => ''))));
       for (const [index, file] of files.entries()) paths.set(file, found[index] ?? '');
       release();
     });
@@ -61,28 +62,11 @@ async function askBrowser(link: Link, files: File[]): Promise<string[]> {
   return found;
 }
 
-async function uploadAll(link: Link, files: File[]): Promise<string[]> {
-  const found = [];
-  for (const file of files) found.push(await upload(link, file).catch(() => ''));
-  return found;
-}
-
-async function upload(link: Link, file: File): Promise<string> {
+async function upload(file: File): Promise<string> {
   if (file.size > MAX_UPLOAD_BYTES) return '';
   // A dropped folder passes for a file, on some systems for an empty one, until it is read.
-  if (file.size === 0) await file.arrayBuffer();
-  const path = await link.call(beginUpload, file.name);
-  for (let start = 0; start < file.size; start += UPLOAD_PIECE_BYTES) {
-    await link.call(continueUpload, path, await base64Of(file.slice(start, start + UPLOAD_PIECE_BYTES)));
-  }
-  return path;
-}
-
-function base64Of(piece: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).replace(/^.*?,/, ''));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(piece);
-  });
+  await (file.size === 0 ? file : file.slice(0, 1)).arrayBuffer();
+  const headers = { [UPLOAD.nameHeader]: encodeURIComponent(file.name) };
+  const response = await fetch(`${UPLOAD.path}?${pageMark()}`, { method: 'POST', headers, body: file });
+  return response.ok ? response.text() : '';
 }

@@ -10,7 +10,9 @@ const BROWSER_KEYS = new Set('dhjnopstuw');
 export function guardPage(link: Link, inOwnWindow: boolean): void {
   refuseNewWindows(link);
   refuseNavigation(link);
-  if (inOwnWindow) suppressBrowserKeys();
+  if (!inOwnWindow) return;
+  listenLast('keydown', suppressBrowserKey);
+  listenLast('contextmenu', suppressPageMenu);
 }
 
 /** A relative link leads to our own server, where the system's browser has no business. */
@@ -46,15 +48,21 @@ function refuseNavigation(link: Link): void {
 
 export function suppressBrowserKey(event: KeyboardEvent): void {
   const withCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
-  if (event.key === 'F1' || (withCommand && BROWSER_KEYS.has(event.key.toLowerCase()))) event.preventDefault();
+  const opensTool = event.key === 'F1' || (event.shiftKey && event.key === 'Escape');
+  if (opensTool || (withCommand && BROWSER_KEYS.has(event.key.toLowerCase()))) event.preventDefault();
 }
 
-function suppressBrowserKeys(): void {
-  // Added anew while each key is on its way down, so that it runs after every listener of the interface,
-  // which must not find the key claimed already.
+/** The browser's menu is of use on text. Elsewhere it offers to save, print and translate the interface. */
+function suppressPageMenu(event: MouseEvent): void {
+  const onText = (event.target as Element).matches(':read-write') || String(getSelection()) !== '';
+  if (!onText) event.preventDefault();
+}
+
+/** Added anew while each event is on its way down, so that no listener of the interface finds it claimed already. */
+function listenLast<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) {
   const moveLast = () => {
-    removeEventListener('keydown', suppressBrowserKey);
-    addEventListener('keydown', suppressBrowserKey);
+    removeEventListener(type, listener);
+    addEventListener(type, listener);
   };
-  addEventListener('keydown', moveLast, { capture: true });
+  addEventListener(type, moveLast, { capture: true });
 }

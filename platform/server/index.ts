@@ -1,19 +1,21 @@
 // The loopback server. Any page in any browser on this machine can reach its port, so nothing is answered without
-// the exact Host (against DNS rebinding) and the session cookie, and no socket opens without the exact Origin too.
+// the exact Host (against DNS rebinding) and the session cookie, and no socket opens without the exact Origin and
+// the page's mark too.
 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
 import type { Off } from '#bridge';
-import { INTERFACE_HOSTNAME, SOCKET_PATH } from '../calls';
+import { INTERFACE_HOSTNAME, SOCKET_PATH, UPLOAD } from '../calls';
 import type { App } from '../contract';
 import { createEmitter } from '../emitter';
 import { createDocuments, type ServedDocument } from './documents';
 import { type PageMode, respondWithInterface } from './interface';
 import type { MainPage } from './page';
 import { listenOnKeptPort } from './port';
-import { refuse, setHeaders } from './responses';
+import { refuse, send, setHeaders } from './responses';
 import { createSession } from './session';
+import { createUploads } from './uploads';
 
 const MAX_MESSAGE_BYTES = 512 * 1024 * 1024;
 const NOT_ADMITTED = 'This address does not open Oskavel any more. Use the newest one that the program has printed.';
@@ -22,6 +24,8 @@ export interface LoopbackServer {
   /** The interface's origin. */
   origin: string;
   cookie: { name: string; value: string };
+  /** Opens the socket for a window of our own. It must reach no file and no argument list. */
+  windowMark: string;
   /** An address that opens the interface once, within ten minutes. */
   issueAddress(): string;
   /** Someone came with the right address too late. */
@@ -49,10 +53,15 @@ export async function startServer({ app, page, pageMode, headerRules }: ServerOp
   const origin = `http://${host}`;
   const session = createSession(port);
   const documents = createDocuments(port, join(app.path('resources'), 'vendor'));
+  const storeUpload = createUploads(app.path('temp'));
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
   const events = createEmitter<'address-expired'>();
 
   async function respond(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (request.method === 'POST' && comesFromMainPage(request, UPLOAD.path)) {
+      const name = decodeURIComponent(String(request.headers[UPLOAD.nameHeader]));
+      return send(response, '.txt', await storeUpload(name, request));
+    }
     const asked = `http://${request.headers.host}`;
     const known = asked === origin || documents.has(asked);
     if (!known || request.method !== 'GET' || !request.url?.startsWith('/')) return refuse(response, 403, 'Forbidden');
@@ -79,19 +88,18 @@ export async function startServer({ app, page, pageMode, headerRules }: ServerOp
     refuse(response, 403, NOT_ADMITTED);
   }
 
-  function admitsSocket(request: IncomingMessage): boolean {
+  function comesFromMainPage(request: IncomingMessage, expectedPath: string): boolean {
     const { headers, url = '' } = request;
     const [path, mark = ''] = url.split('?');
-    if (headers.host !== host || headers.origin !== origin || path !== SOCKET_PATH) return false;
-    // A browser of our own visits nobody else, so its cookie stays a secret.
-    return session.admits(request) && (pageMode() === 'window' || session.admitsMark(mark));
+    if (headers.host !== host || headers.origin !== origin || path !== expectedPath) return false;
+    return session.admits(request) && session.admitsMark(mark);
   }
 
   server.on('request', (request, response) => {
     respond(request, response).catch((error) => refuse(response, 500, `This page cannot be loaded: ${error.message}`));
   });
   server.on('upgrade', (request, socket, head) => {
-    if (admitsSocket(request)) {
+    if (comesFromMainPage(request, SOCKET_PATH)) {
       sockets.handleUpgrade(request, socket, head, page.attach);
     } else {
       socket.on('error', () => {}).end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n', () => socket.destroy());
@@ -101,6 +109,7 @@ export async function startServer({ app, page, pageMode, headerRules }: ServerOp
   return {
     origin,
     cookie: session.cookie,
+    windowMark: session.windowMark,
     issueAddress: () => `${origin}/?key=${session.issueKey()}`,
     onAddressExpired: (listener) => events.on('address-expired', listener),
     serveDocument: documents.serve,

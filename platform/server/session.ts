@@ -5,23 +5,26 @@ const KEY_LIFETIME_MS = 10 * 60_000;
 
 export type Session = ReturnType<typeof createSession>;
 
-/** The secret that marks the main window's browser, and the one-time key that the address mode trades for it. */
+/** The secrets that tell the main window from everyone else, and the one-time key that the address mode trades for them. */
 export function createSession(port: number) {
   // Cookies know no ports: without the number, two instances would overwrite each other's.
   const cookie = { name: `oskavel-${port}`, value: randomSecret() };
   let key: { value: string; expiresAt: number } | undefined;
-  const marks = new Set<string>();
+  const windowMark = randomSecret();
+  const marks = new Set([windowMark]);
   let expectsNewMark = false;
   return {
     cookie,
+    windowMark,
     admits(request: IncomingMessage): boolean {
       const sent = request.headers.cookie?.split('; ') ?? [];
       return sent.some((pair) => isSame(pair, `${cookie.name}=${cookie.value}`));
     },
     /**
-     * The user's own browser also sends the cookie to any other local server that it visits under our host name.
-     * Local storage does belong to the port, so the page keeps a random mark there, and only the mark that follows
-     * a redeemed key is let in.
+     * The cookie alone must not open the socket: a browser writes it into its profile, where a command can read it,
+     * and sends it to any other local server under our host name. A window of our own is handed `windowMark` in memory.
+     * Any other page keeps a random mark in local storage, which belongs to the port, and the one that follows a
+     * redeemed key is let in.
      */
     admitsMark(mark: string): boolean {
       if (expectsNewMark) marks.add(mark);

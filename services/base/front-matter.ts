@@ -17,5 +17,6 @@ export function parseFrontMatter(text: string): { data: Fields; body: string } {
 
 /** Keys whose value is undefined are left out. The body is trimmed and ends with one line break. */
 export function serializeFrontMatter(data: Fields, body: string): string {
-  return `---\n${stringify(data, { lineWidth: 0 })}---\n${body.trim()}\n`;
+  // Spread over several lines, a quoted text with a line of blanks in it does not read back as it was.
+  return `---\n${stringify(data, { lineWidth: 0, doubleQuotedAsJSON: true })}---\n${body.trim()}\n`;
 }

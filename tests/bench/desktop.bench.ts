@@ -1,13 +1,14 @@
 import { once } from 'node:events';
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { WebSocketServer } from 'ws';
 import { startBackEnd } from '#tests/back-end';
 import { PROBED, probe } from '#tests/probe';
-import { launchHeadless, openPage, startProgram } from '#tests/program';
+import { launchHeadless, openPage } from '#tests/program';
 import { tempFolder } from '#tests/temp';
-import { processesUsing, startDisplay, startWindowed } from '#tests/windowed';
+import { startDisplay, startWindowed } from '#tests/windowed';
+import { startBarePage } from './bare-page';
 import { figure, round } from './figures';
 
 const ROUND_TRIPS = 2000;
@@ -58,7 +59,6 @@ async function startInWindow(): Promise<void> {
   );
   const killedAt = performance.now();
   await program.kill();
-  while (processesUsing(userData).length > 0) await sleep(20);
   figure('back end killed to browser gone', performance.now() - killedAt, 'ms');
   display.stop();
 }
@@ -77,9 +77,9 @@ function firstPaint(page: Page): Promise<number> {
 }
 
 async function transport(): Promise<void> {
-  const program = await startProgram({ entry: 'tests/bench/desktop-entry.ts' });
+  const program = await startBarePage({ entry: 'tests/bench/desktop-entry.ts' });
   const time = (order: string, times = 1) =>
-    program.page.evaluate(
+    program.evaluate(
       async ({ order, times }) => {
         const start = performance.now();
         for (let done = 0; done < times; done++) await window.api.clipboard.writeText(order);
@@ -89,17 +89,26 @@ async function transport(): Promise<void> {
     );
   const kilobyte = 'x'.repeat(1024);
   await time(kilobyte, ROUND_TRIPS); // Warms both sides up.
-  const raw = await rawRoundTrip(await program.page.context().newPage(), kilobyte);
-  figure('1 KB request round trip', await time(kilobyte, ROUND_TRIPS), 'ms', `raw WebSocket ${round(raw)} ms`);
+  const roundTrip = await time(kilobyte, ROUND_TRIPS);
   figure('10,000 events', await time('10,000 events'), 'ms');
   figure('20 MB answer', await time('20 MB'), 'ms');
+  figure(
+    '1 KB request round trip',
+    roundTrip,
+    'ms',
+    `raw WebSocket ${round(await rawRoundTrip(program, kilobyte))} ms`,
+  );
   await program.stop();
 }
 
-async function rawRoundTrip(page: Page, message: string): Promise<number> {
-  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+async function rawRoundTrip(page: Awaited<ReturnType<typeof startBarePage>>, message: string): Promise<number> {
+  const http = createServer((_, response) => response.end()).listen(0, '127.0.0.1');
+  const server = new WebSocketServer({ server: http });
   server.on('connection', (socket) => socket.on('message', (data) => socket.send(String(data))));
-  await once(server, 'listening');
+  await once(http, 'listening');
+  const { port } = http.address() as AddressInfo;
+  // The interface's content policy allows no other socket.
+  await page.session.send('Page.navigate', { url: `http://127.0.0.1:${port}/` });
   const ms = await page.evaluate(
     async ({ port, message, times }) => {
       const socket = new WebSocket(`ws://127.0.0.1:${port}`);
@@ -111,9 +120,8 @@ async function rawRoundTrip(page: Page, message: string): Promise<number> {
       }
       return (performance.now() - start) / times;
     },
-    { port: (server.address() as AddressInfo).port, message, times: ROUND_TRIPS },
+    { port, message, times: ROUND_TRIPS },
   );
-  await page.close();
-  server.close();
+  http.close();
   return ms;
 }

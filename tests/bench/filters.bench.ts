@@ -8,7 +8,7 @@ import { createFakeDesktop } from '../fakes/desktop';
 import { tempFolder } from '../temp';
 import { figure, measure } from './figures';
 
-const recorded = readCommandOutputs().filter((output) => !output.handWritten);
+const recorded = readCommandOutputs();
 
 function filter(output: CommandOutput) {
   return applySnip(output.command, shellResult(output), { snipEnabled: true, bypassThisCall: false }).result;

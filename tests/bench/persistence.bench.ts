@@ -1,11 +1,15 @@
-// What a large database costs: at the start, in a backup, and when a task is deleted.
+// What storage costs: in everyday use, and with a large database at the start, in a backup and when a task is deleted.
 // OSKAVEL_BENCH_LARGE=1 adds the start with 2 GB.
 
 import { statSync } from 'node:fs';
-import { persistence } from '#bridge';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { DEFAULT_APP_SETTINGS, persistence } from '#bridge';
 import { installDesktop } from '#platform';
-import { closeDb, dbPath, getDb } from '#services/db';
+import { backfillSessionsFts } from '#services/conversations';
+import { closeDb, dbPath, getDb, patchSettings, readSettings, startPeriodicCheckpoint } from '#services/db';
+import { listEvents, recordEvent } from '#services/event-log';
 import { createBackup } from '../../services/db/backups/create';
+import { openSqlite } from '../../services/db/sqlite';
 import { startBackEnd } from '../back-end';
 import { createFakeDesktop } from '../fakes/desktop';
 import { addTask } from '../persistence';
@@ -22,8 +26,29 @@ installDesktop(createFakeDesktop(userData));
 let tasks = 0;
 const addNextTask = (messages: number) => addTask(`task ${++tasks}`, messages, MESSAGE);
 
+async function everydayUse(): Promise<void> {
+  const record = () => recordEvent({ type: 'chat.error', actorKind: 'system', conversationId: 'c', payload: { n: 1 } });
+  const msEach = async (times: number, work: () => unknown) =>
+    (await measure(() => Array.from({ length: times }, work))).ms / times;
+
+  patchSettings(DEFAULT_APP_SETTINGS);
+  figure('create a new database', await msEach(1, getDb), 'ms');
+  figure('read the settings', 1000 * (await msEach(20_000, readSettings)), 'µs');
+  figure('record an event', 1000 * (await msEach(20_000, record)), 'µs');
+  figure('list the newest 200 of 20,000 events', await msEach(50, () => listEvents()), 'ms');
+}
+
+async function checkpointBesideReader(): Promise<void> {
+  const reader = openSqlite(dbPath()).exec('BEGIN; SELECT count(*) FROM events');
+  addNextTask(1);
+  const stop = startPeriodicCheckpoint(50);
+  const { longestPauseMs } = await measure(() => sleep(200));
+  figure('periodic checkpoint beside a reader, longest pause', longestPauseMs, 'ms', 'aim: under 100 ms');
+  stop();
+  reader.close();
+}
+
 function growTo(megabytes: number): void {
-  getDb();
   while (statSync(dbPath()).size < megabytes * 2 ** 20) addNextTask(500);
 }
 
@@ -66,6 +91,10 @@ async function deleteTask(): Promise<void> {
   figure('delete a task of 500 messages beside 2,000 revisions of 20 KB', ms, 'ms', 'aim: under 100 ms');
 }
 
+await everydayUse();
+await checkpointBesideReader();
+// With an empty search index the start would also index every message, which an ordinary start does not.
+backfillSessionsFts();
 growTo(250);
 await startUp('250 MB');
 await deleteTask();

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { createServer, get, type IncomingMessage } from 'node:http';
+import { createServer, type IncomingMessage, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
@@ -9,8 +9,8 @@ import { launchBackEnd, launchProgram } from '#tests/running';
 test('the server answers only the right host, origin and cookie, and a key only once', async () => {
   const address = new URL(await (await launchBackEnd()).nextAddress());
   const { host, origin, port } = address;
-  const fetchAs = async (path: string, headers: Record<string, string>): Promise<IncomingMessage> =>
-    (await once(get({ host: '127.0.0.1', port, path, headers }), 'response'))[0].resume();
+  const fetchAs = async (path: string, headers: Record<string, string>, method = 'GET'): Promise<IncomingMessage> =>
+    (await once(request({ host: '127.0.0.1', port, path, headers, method }).end(), 'response'))[0].resume();
   const socketOpens = (headers: Record<string, string>, mark = 'ours') =>
     once(new WebSocket(`ws://127.0.0.1:${port}/socket?${mark}`, { headers }), 'open').then(Boolean, () => false);
 
@@ -42,6 +42,8 @@ test('the server answers only the right host, origin and cookie, and a key only 
   // Another local server that the browser has sent the cookie to can forge every header, but not the page's mark.
   expect(await socketOpens({ host, cookie, origin }, 'guessed')).toBe(false);
   expect(await socketOpens({ host, cookie, origin })).toBe(true);
+  expect((await fetchAs('/upload?guessed', { host, cookie, origin }, 'POST')).statusCode).toBe(403);
+  expect((await fetchAs('/upload?ours', { host, cookie, origin }, 'POST')).statusCode).toBe(200);
 });
 
 test('a page on another port gets nothing, though the browser sends the cookie for it', async () => {

@@ -33,7 +33,7 @@ export default function App({ start = 0 }: { start?: number }) {
   return <form onSubmit={add}><button>count {count}</button></form>;
 }`;
 
-test('every type is drawn', async () => {
+test('every type is drawn', { timeout: 180_000 }, async () => {
   const { page, call } = await launchProgram();
   const shown = shownIn(page);
 

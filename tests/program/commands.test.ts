@@ -85,7 +85,9 @@ describe.each(HOSTS)('$host', ({ path, tier }) => {
   });
 
   test.runIf(tier === 'linux-bwrap')('the sandbox holds, and git works inside it', async () => {
-    const { base, home, workspace, callTool } = await start();
+    const { program, base, home, workspace, callTool } = await start();
+    expect(await callTool({ command: `kill -USR1 ${program.pid}` })).toMatchObject({ status: 'done' });
+
     put(join(workspace, 'bin/bwrap'), `#!/bin/sh\n: > ${base}/escaped`);
     expect(await callTool({ command: 'true', env: { PATH: join(workspace, 'bin') } })).toMatchObject({
       status: 'done',
@@ -99,5 +101,6 @@ describe.each(HOSTS)('$host', ({ path, tier }) => {
     put(join(home, '.gitconfig'), '[user]\nname = Ada\nemail = ada@example.com');
     expect(await callTool({ command: 'git add data && git commit -m second' })).toMatchObject({ status: 'done' });
     expect(String(execFileSync('git', ['-C', workspace, 'log', '-1', '--format=%s %an']))).toBe('second Ada\n');
+    expect(program.output()).not.toMatch(/debugger|inspector/i);
   });
 });

@@ -117,7 +117,7 @@ test('what cannot be opened is said, and is no answer', async () => {
 
 test('several files are opened through a filter, also out of 10,000', async () => {
   const many = Array.from({ length: 10_000 }, (_, index) => `many/${index}.md`);
-  const { page, home, show, press, rows, row, button, field, isIn } = await launch(['a.md', 'b.MD', 'c.bin', ...many]);
+  const { page, home, show, press, rows, row, button, isIn } = await launch(['a.md', 'b.MD', 'c.bin', ...many]);
   const filters = [
     { name: 'Supported', extensions: ['md'] },
     { name: 'All files', extensions: ['*'] },
@@ -144,8 +144,8 @@ test('several files are opened through a filter, also out of 10,000', async () =
 
   answer = show('openFiles', {});
   await isIn('many');
-  await field('Path').fill('../c.bin');
-  await press('Enter');
+  await press('ArrowDown');
+  await page.keyboard.type('~/many/../c.bin\n');
   expect(await answer).toEqual(inHome('c.bin'));
 });
 

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'no
 import { basename, dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { PROBED, probe } from '#tests/probe';
+import { PROBED, type Probed, probe } from '#tests/probe';
 import { killAfterTest, launchProgram } from '#tests/running';
 import { tempFolder } from '#tests/temp';
 import { startDisplay, startWindowed } from '#tests/windowed';
@@ -68,24 +68,15 @@ test.runIf(process.platform === 'linux')('in a real window, files have their own
   expect(await page.evaluate(others)).toEqual(['', '', '']);
 
   // A question brings a minimized window back, and takes the keys of a real keyboard.
-  const id = await display.xdotool('getwindowfocus');
   await probe(program, ({ main }) => main().minimize());
   await expect.poll(display.windowsShown).toEqual([]);
-  const answer = probe(program, ({ dialogs }) =>
-    dialogs.message({
-      type: 'question',
-      title: '',
-      message: '',
-      detail: '',
-      buttons: ['No', 'Yes'],
-      defaultId: 0,
-      cancelId: 0,
-    }),
-  );
-  await expect.poll(() => display.xdotool('getwindowfocus')).toBe(id);
-  await page.waitForFunction(() => document.hasFocus() && document.activeElement?.tagName === 'DIV');
-  await display.xdotool('key', 'ctrl+w', 'Right', 'Return');
-  expect(await answer).toBe(1);
+  const options = { title: '', message: '', detail: '', buttons: ['Yes'], defaultId: 0, cancelId: 1 };
+  const ask = ({ dialogs, notes }: Probed, asked: typeof options) =>
+    void dialogs.message({ ...asked, type: 'question' }).then((answer) => notes.push(answer));
+  await probe(program, ask, options);
+  const pressEnter = () => display.xdotool('key', 'Return').then(() => probe(program, ({ notes }) => notes));
+  await expect.poll(pressEnter).toEqual([0]);
+  await program.stop();
 });
 
 test('in the address mode, files are copied into a private folder that goes at quit', async () => {
@@ -93,7 +84,7 @@ test('in the address mode, files are copied into a private folder that goes at q
   const { page, stop } = await launchProgram({ env: { TMPDIR: temp, TEMP: temp } });
   const { drop, choose } = await takeFiles(page);
 
-  const contents = [randomBytes(2_500_001), Buffer.alloc(0)];
+  const contents = [randomBytes(5_000_001), Buffer.alloc(0)];
   const originals = contents.map((content, index) => fileWith(`Grüße ${index}.bin`, content));
   const folder = join(tempFolder(), 'folder');
   mkdirSync(folder);

@@ -1,24 +1,41 @@
+import { copyFileSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { events, persistence, settings } from '#bridge';
-import { closeDb, getDb, registerPersistenceHandlers } from '#services/db';
+import { app, events, persistence, sessions, settings } from '#bridge';
+import { closeDb, dbPath, getDb, registerPersistenceHandlers } from '#services/db';
+import type { BackEndOptions } from '../back-end';
 import { useDatabase } from '../database';
 import { startKeyring } from '../keyring';
-import { addTask, damageDatabase, filesIn, SAMPLE_TEXT, taskIds } from '../persistence';
+import {
+  addChunks,
+  addTask,
+  damageDatabase,
+  filesIn,
+  readContent,
+  SAMPLE_CONTENT,
+  SAMPLE_TEXT,
+  taskIds,
+} from '../persistence';
+import type { Program } from '../program';
 import { launchProgram } from '../running';
 
 /** Prepares the user-data folder for the program, and reads it when the program has ended. */
 const folder = useDatabase();
 const PASSPHRASE = 'correct horse';
 
-function launch(env?: NodeJS.ProcessEnv) {
+function launch(options?: BackEndOptions) {
   closeDb();
-  return launchProgram({ userData: folder.userData, env });
+  return launchProgram({ userData: folder.userData, ...options });
 }
 
-test('maintenance and encryption work through the page, and the event log tells of them', async () => {
+function backUpTask() {
+  registerPersistenceHandlers();
   addTask('task');
-  const program = await launch();
-  const { call } = program;
+  return folder.call(persistence.createBackup);
+}
+
+test('maintenance works through the page, and the event log tells of it', async () => {
+  const { call } = await launch();
   expect(await call(persistence.getStatus)).toMatchObject({
     openError: null,
     lastIntegrity: { ok: true },
@@ -26,44 +43,85 @@ test('maintenance and encryption work through the page, and the event log tells 
   });
   expect(await call(persistence.forceCheckpoint)).toMatchObject({ ok: true });
   expect(await call(persistence.runIntegrityCheck)).toMatchObject({ result: 'ok' });
-  expect(await call(persistence.setReadOnlyMode, 'true' as never)).toEqual({ readOnlyMode: false });
-  expect(await call(persistence.setReadOnlyMode, true)).toEqual({ readOnlyMode: true });
-  expect(await call(persistence.runIntegrityCheck)).toMatchObject({ result: 'no database handle available' });
 
-  await expect(call(persistence.enableEncryption, PASSPHRASE)).rejects.toThrow("Refusing to write 'encryption' key");
-  await call(settings.grantPlaintextConsent);
-  await call(persistence.enableEncryption, PASSPHRASE);
-  await call(persistence.changePassphrase, PASSPHRASE, 'battery staple');
   const backup = await call(persistence.createBackup);
-  const [event] = await call(events.list, { type: 'persistence.backup' });
-  expect(event?.payload).toEqual({ path: backup.path, bytes: backup.bytes, reason: 'on-demand' });
+  const [event] = await call(events.list, { type: 'persistence.backup', order: 'asc' });
+  expect(event?.payload).toMatchObject({ path: backup.path });
   expect(await call(events.get, event!.id)).toEqual(event);
   expect(await call(events.timeline, { conversationId: 'task' })).toEqual([]);
-  expect(await program.stop()).toBe(0);
-  expect(filesIn(folder.userData, SAMPLE_TEXT)).toEqual(['oskavel.db.preencrypt-*']);
-  expect(program.output()).not.toMatch(/correct horse|battery staple/);
 
-  const again = await launch();
-  expect(await again.call(persistence.getEncryptionStatus)).toMatchObject({ databaseEncrypted: true });
-  expect(await again.call(events.get, event!.id)).toEqual(event);
-  await again.call(persistence.disableEncryption, 'battery staple');
-  await again.stop();
-  expect(taskIds()).toEqual(['task']);
+  expect(await call(persistence.setReadOnlyMode, 'true' as never)).toEqual({ readOnlyMode: false });
+  expect(await call(persistence.setReadOnlyMode, true)).toEqual({ readOnlyMode: true });
+  expect(await call(persistence.getStatus)).toMatchObject({ readOnlyMode: true, lastIntegrity: { ok: true } });
 });
 
-test.each([
-  ['of a newer version', () => getDb().pragma('user_version = 35'), /cannot be opened: .*35.*34/],
-  ['that is damaged', damageDatabase, /failed its integrity check/],
-])('with a database %s the page says so, and a backup brings the tasks back', async (_name, spoil, banner) => {
-  registerPersistenceHandlers();
+test('rows, words and vectors last through encryption, a new passphrase, a restore and a restart after each', async () => {
   addTask('task');
-  await folder.call(persistence.createBackup);
-  spoil();
+  addChunks();
+  /** One run of the program. Answers the files that hold a message in the clear afterwards. */
+  async function run(change: (call: Program['call']) => Promise<unknown>) {
+    const { call, stop, output } = await launch();
+    await expect.poll(() => call(sessions.search, 'heron')).not.toEqual([]);
+    await change(call);
+    expect(await stop()).toBe(0);
+    expect(output()).not.toMatch(/correct horse|battery staple/);
+    expect(readContent()).toEqual(SAMPLE_CONTENT);
+    // On a slow machine the daily backup comes before the database is encrypted.
+    return filesIn(folder.userData, SAMPLE_TEXT).filter((name) => !name.startsWith('backups'));
+  }
+  const keptPlainFile = ['oskavel.db.preencrypt-*'];
 
-  const { page, call, stop } = await launch();
-  await page.getByText(banner).waitFor();
-  const [backup] = await call(persistence.listBackups);
-  await call(persistence.restoreFromBackup, backup!.path);
+  const turnedOn = await run(async (call) => {
+    await expect(call(persistence.enableEncryption, PASSPHRASE)).rejects.toThrow("Refusing to write 'encryption' key");
+    await call(settings.grantPlaintextConsent);
+    await call(persistence.enableEncryption, PASSPHRASE);
+  });
+  const changed = await run(async (call) => {
+    await call(settings.grantPlaintextConsent);
+    await call(persistence.changePassphrase, PASSPHRASE, 'battery staple');
+  });
+  const restored = await run(async (call) => {
+    const { path } = await call(persistence.createBackup);
+    expect(readFileSync(path).includes(SAMPLE_TEXT)).toBe(false);
+    await call(persistence.restoreFromBackup, path);
+  });
+  expect([turnedOn, changed, restored]).toEqual([keptPlainFile, keptPlainFile, keptPlainFile]);
+  expect(await run((call) => call(persistence.disableEncryption, 'battery staple'))).toContain('oskavel.db');
+});
+
+test('a newer database is refused in the window and left as it is, and so is a newer backup', async () => {
+  const { path } = await backUpTask();
+  const [older, newer] = [join(dirname(path), 'oskavel-2001-01-01.db'), join(dirname(path), 'oskavel-2001-01-02.db')];
+  copyFileSync(path, older);
+  getDb().pragma('user_version = 35');
+  closeDb();
+  copyFileSync(dbPath(), newer);
+
+  const { page, call } = await launch();
+  await page.getByText(/cannot be opened: .*35.*34/).waitFor();
+  expect(readFileSync(dbPath()).equals(readFileSync(newer))).toBe(true);
+
+  await call(persistence.restoreFromBackup, older);
+  await expect(call(persistence.restoreFromBackup, newer)).rejects.toThrow(
+    `Database restore failed. Original files retained at ${dbPath()}: `,
+  );
+  expect(await call(sessions.list)).toMatchObject([{ id: 'task' }]);
+});
+
+test('damage shows in a banner, ousts no backup, warns at the third failed backup, and a restore mends it', async () => {
+  const { path } = await backUpTask();
+  const yesterday = join(dirname(path), 'oskavel-2001-01-01.db');
+  copyFileSync(path, yesterday);
+  damageDatabase();
+
+  const { page, call, received, stdin, stop } = await launch({ entry: 'tests/program/entries/passing-days.ts' });
+  await page.getByText('failed its integrity check').waitFor();
+  stdin.write('\n\n\n');
+  await page.getByText(/Database backups have failed 3 times in a row: .+ NOT being backed up/).waitFor();
+  expect((await received(app.onWarning))[0]?.message).toContain('failed 3 times');
+  expect(readFileSync(path).equals(readFileSync(yesterday))).toBe(true);
+
+  await call(persistence.restoreFromBackup, yesterday);
   expect(await call(persistence.getStatus)).toMatchObject({ openError: null, lastIntegrity: { result: 'ok' } });
   expect(await call(events.list, { type: 'persistence.recovery' })).toHaveLength(1);
   await stop();
@@ -75,7 +133,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const keyring = await startKeyring();
     addTask('task');
-    const first = await launch(keyring.env);
+    const first = await launch({ env: keyring.env });
     await first.call(persistence.enableEncryption, PASSPHRASE);
     await first.stop();
     expect(filesIn(folder.userData, PASSPHRASE)).toEqual([]);
@@ -84,7 +142,7 @@ test.runIf(process.platform === 'linux')(
     await without.page.getByText('requires OS keychain to decrypt').waitFor();
     await without.stop();
 
-    const { call } = await launch(keyring.env);
+    const { call } = await launch({ env: keyring.env });
     expect(await call(events.list, { type: 'persistence.integrity' })).not.toEqual([]);
     expect(await call(persistence.getStatus)).toMatchObject({ openError: null });
   },

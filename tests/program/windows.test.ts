@@ -1,6 +1,8 @@
+import { once } from 'node:events';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
 import { clipboard, windowControls } from '#bridge';
 import type { BackEnd, BackEndOptions } from '#tests/back-end';
 import { PROBED, probe } from '#tests/probe';
@@ -77,6 +79,12 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
     await display.xdotool('key', 'ctrl+n', 'ctrl+t', 'ctrl+w', 'alt+Left');
     expect(await page.evaluate('[mark, history.length]')).toEqual(['same page', 1]);
 
+    // The browser writes the cookie into its profile, where others can read it.
+    const { host, origin, port } = new URL(page.url());
+    const cookie = (await context.cookies()).map(({ name, value }) => `${name}=${value}`).join('; ');
+    const intruder = new WebSocket(`ws://127.0.0.1:${port}/socket?guessed`, { headers: { host, origin, cookie } });
+    await expect(once(intruder, 'open')).rejects.toThrow('403');
+
     await probe(program, ({ windows }) => {
       windows.create({ bridge: false, width: 800, height: 600, title: 'Artifact — html' }).loadHtml('<p>drawn</p>');
     });
@@ -114,7 +122,7 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
 
     expect(processesUsing(program.userData)).not.toEqual([]);
     await program.kill();
-    await expect.poll(() => processesUsing(program.userData)).toEqual([]);
+    expect(processesUsing(program.userData)).toEqual([]);
   });
 });
 

@@ -1,0 +1,14 @@
+import { relative } from 'node:path';
+import { Readable } from 'node:stream';
+import { expect, test } from 'vitest';
+import { tempFolder } from '#tests/temp';
+import { createUploads } from './uploads';
+
+test('no name leads out of the folder', async () => {
+  const temp = tempFolder();
+  const store = createUploads(temp);
+  for (const name of ['../../../out.txt', '/etc/out.txt', '..', '../..', '.', '/', '']) {
+    const path = await store(name, Readable.from('a'));
+    expect(relative(temp, path)).toMatch(/^oskavel-uploads-\w+[/\\]\w+[/\\](out\.txt|file)$/);
+  }
+});
