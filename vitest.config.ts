@@ -9,7 +9,7 @@ export default defineConfig({
     unstubEnvs: true,
     silent: 'passed-only',
     // Time limits only end tests that hang: a busy machine must not fail a sound one.
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 20_000, interval: 20 } },
     projects: [

@@ -16,7 +16,7 @@ const isSetUp = stage('set-up', () => {
 });
 if (isSetUp) {
   stage('type check', () => node('node_modules/typescript/bin/tsc'));
-  stage('lint', () => node('node_modules/@biomejs/biome/bin/biome', 'ci', '--error-on-warnings'));
+  stage('lint', () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'));
   stage('folder rules', () => node('scripts/check-layers.js'));
   stage('unit tests', () => vitest('unit'));
   stage('whole-program tests', () => vitest('program'));

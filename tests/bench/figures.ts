@@ -1,6 +1,9 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 
+// A benchmark prints figures only, not the log lines of the services that it measures.
+console.log = () => {};
+
 /** Prints `name: value unit`, and what the figure is to be held against. */
 export function figure(name: string, value: number, unit: string, beside?: string): void {
   process.stdout.write(`${name}: ${round(value)} ${unit}${beside ? ` (${beside})` : ''}\n`);
