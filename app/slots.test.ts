@@ -8,7 +8,6 @@ const AWAITED_OWNERS: Record<string, string> = {
   runningTurns: 'turns',
   taskWorkspace: 'turns',
   goalLoopTransitionHandler: 'loops',
-  forkCollections: 'knowledge',
 };
 
 test('every slot whose owner exists is filled', async () => {

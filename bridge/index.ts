@@ -8,6 +8,7 @@ export * from './records/common';
 export * from './records/completions';
 export * from './records/conversations';
 export * from './records/events';
+export * from './records/knowledge';
 export * from './records/memory';
 export * from './records/models';
 export * from './records/persistence';

@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { conversation, sessions, settings, terminal } from '#bridge';
+import { conversation, events, sessions, settings, terminal } from '#bridge';
 import { closeDb, getDb } from '#services/db';
 import { useDatabase } from '#tests/database';
 import { startScriptedProvider } from '#tests/provider/server';
 import { launchProgram } from '#tests/running';
-import { newTask, say } from '#tests/transcripts';
+import { countRows, newTask, say } from '#tests/transcripts';
 
 const desktop = useDatabase();
 
@@ -56,4 +56,29 @@ test('tasks are stored, found, forked and compacted, kept over a restart, and de
   expect(await second.call(conversation.list)).toMatchObject([{ id: fork }, { id: older, archived: true }]);
   expect(await second.call(sessions.search, 'weir')).toMatchObject([{ conversationId: fork }]);
   await second.stop();
+});
+
+test('a long seed becomes a document of the fork, and stays attached in a fork of that', async () => {
+  const program = await launchProgram({ userData: desktop.userData });
+  const { id: source } = await program.call(conversation.create, 'another');
+  const { conversationId: fork } = await program.call(conversation.fork, {
+    sourceConversationId: source,
+    seedKind: 'block',
+    seedContent: `${'Reeds sway. '.repeat(832)}The otter sleeps`,
+  });
+  const notice = 'Seed attached as document (2500 estimated tokens, 10000 chars). Inline seed budget is 8192 chars.';
+  expect(await program.call(conversation.getMessages, fork)).toMatchObject([
+    { role: 'user', content: `<seed_context source="${source}" kind="block">\n${notice}\n</seed_context>` },
+  ]);
+  const truncations = await program.call(events.list, { type: 'conversation.seed.truncated' });
+  expect(truncations).toMatchObject([{ conversationId: fork, payload: { threshold: 8192 } }]);
+  const { conversationId: forkOfFork } = await program.call(conversation.fork, { sourceConversationId: fork });
+  await program.stop();
+
+  expect(getDb().prepare('SELECT * FROM rag_documents').all()).toMatchObject([
+    { id: truncations[0]?.entityId, status: 'ready', bytes: 10_000, chunk_count: countRows('rag_chunks') },
+  ]);
+  const whoFindsTheOtter = `SELECT conversation_id FROM conversation_rag_attachments JOIN rag_chunks USING (collection_id)
+    WHERE rag_chunks.rowid IN (SELECT rowid FROM rag_chunks_fts('otters'))`;
+  expect(getDb().prepare(whoFindsTheOtter).pluck().all().sort()).toEqual([fork, forkOfFork].sort());
 });

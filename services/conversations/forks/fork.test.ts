@@ -1,8 +1,9 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { ForkRequest } from '#bridge';
 import { sha256Hex } from '#services/base';
-import { patchSettings, setActiveWorkspace } from '#services/db';
+import { getDb, patchSettings, setActiveWorkspace } from '#services/db';
 import { listEvents } from '#services/event-log';
+import * as knowledge from '#services/knowledge';
 import { useDatabase } from '#tests/database';
 import { tempFolder } from '#tests/temp';
 import { countRows, newTask, say } from '#tests/transcripts';
@@ -12,6 +13,7 @@ import { forkConversation } from './fork';
 import { forkCollections } from './seed-document';
 
 useDatabase();
+beforeEach(() => forkCollections.fill(knowledge));
 
 function fork(request: ForkRequest | string) {
   const { conversationId } = forkConversation(request);
@@ -22,26 +24,15 @@ function fork(request: ForkRequest | string) {
   };
 }
 
-function provideCollections() {
-  const collections = {
-    copyAttachments: vi.fn(() => 2),
-    ensureConversationCollection: () => ({ id: 'auto', chunkSize: 800, chunkOverlap: 100 }),
-    addAttachment: vi.fn(),
-    insertDocument: vi.fn(() => ({ id: 'document' })),
-    chunk: ({ text }: { text: string }) => [{ index: 0, startOffset: 0, endOffset: text.length, text }],
-    insertChunks: vi.fn(),
-    updateDocument: vi.fn(),
-  };
-  onTestFinished(forkCollections.fill(collections));
-  return collections;
-}
+const rows = (table: string) => getDb().prepare(`SELECT * FROM ${table}`).all();
 
 test("a bare id forks in the source's folder with its attachments; a request says otherwise", () => {
-  const { copyAttachments } = provideCollections();
   const workspace = tempFolder();
   setActiveWorkspace(workspace);
   const inherited = { kind: 'worktree', worktreePath: '/tree', projectId: 'p' } as const;
   const sourceConversationId = createConversation('m', inherited).id;
+  knowledge.addAttachment({ conversationId: sourceConversationId, collectionId: 'c' });
+  knowledge.addAttachment({ conversationId: sourceConversationId, documentId: 'd' });
 
   const bare = fork(sourceConversationId);
   expect(bare).toMatchObject({ ...inherited, model: 'm', title: 'New conversation (fork)', seedBlob: null });
@@ -51,7 +42,12 @@ test("a bare id forks in the source's folder with its attachments; a request say
   const request = { sourceConversationId, includeRagAttachments: false, titleOverride: ' Side ' };
   expect(fork(request)).toMatchObject({ worktreePath: workspace, title: 'Side' });
   expect(fork({ ...request, workspaceMode: 'none' }).worktreePath).toBeNull();
-  expect(copyAttachments).toHaveBeenCalledExactlyOnceWith(sourceConversationId, bare.id);
+  expect(
+    rows(`conversation_rag_attachments WHERE conversation_id <> '${sourceConversationId}' ORDER BY 2`),
+  ).toMatchObject([
+    { conversation_id: bare.id, document_id: 'd' },
+    { conversation_id: bare.id, collection_id: 'c' },
+  ]);
 });
 
 test('a message becomes the seed turn, unless the request brings the text', () => {
@@ -72,7 +68,6 @@ test('a message becomes the seed turn, unless the request brings the text', () =
 });
 
 test('a seed over the budget is attached as a document', () => {
-  const collections = provideCollections();
   const source = newTask();
   const seedWith = (seedContent: string) => fork({ sourceConversationId: source, seedKind: 'block', seedContent });
   expect(seedWith('x'.repeat(8192)).contents[0]).toContain('x'.repeat(8192));
@@ -81,29 +76,36 @@ test('a seed over the budget is attached as a document', () => {
   const { id, contents, events } = seedWith(text);
   const notice = 'Seed attached as document (2500 estimated tokens, 10000 chars). Inline seed budget is 8192 chars.';
   expect(contents).toEqual([`<seed_context source="${source}" kind="block">\n${notice}\n</seed_context>`]);
-  expect(collections.addAttachment).toHaveBeenCalledWith({ conversationId: id, collectionId: 'auto' });
-  expect(collections.insertDocument.mock.calls).toMatchObject([
-    [{ displayName: `Seed from conversation ${source}`, bytes: 10_000, hashSha256: sha256Hex(text) }],
+  const collectionId = knowledge.ensureConversationCollection(id).id;
+  const documentId = events['conversation.seed.truncated']?.entityId;
+  expect(rows('conversation_rag_attachments')).toMatchObject([{ conversation_id: id, collection_id: collectionId }]);
+  expect(rows('rag_documents')).toMatchObject([
+    {
+      id: documentId,
+      collection_id: collectionId,
+      display_name: `Seed from conversation ${source}`,
+      hash_sha256: sha256Hex(text),
+    },
   ]);
-  expect(collections.insertChunks.mock.calls).toMatchObject([[[{ documentId: 'document', chunkIndex: 0, text }]]]);
-  expect(collections.updateDocument.mock.calls).toMatchObject([['document', { status: 'ready', chunkCount: 1 }]]);
+  expect(getDb().prepare('SELECT text FROM rag_chunks ORDER BY chunk_index').pluck().all().join('')).toBe(text);
   expect(events['conversation.seed.truncated']).toMatchObject({
     severity: 'warning',
     entityKind: 'rag-document',
-    entityId: 'document',
-    payload: { threshold: 8192, seedBytes: 10_000, attachedDocumentId: 'document' },
+    payload: { threshold: 8192, seedBytes: 10_000, attachedDocumentId: documentId },
   });
 });
 
-test('a seed that cannot be attached is cut, and neither it nor its preview ends in half an emoji', () => {
+test('a seed that fails half-way leaves no document and is cut, like its preview, before half an emoji', () => {
+  getDb().exec("CREATE TRIGGER refuse BEFORE UPDATE ON rag_documents BEGIN SELECT RAISE(ABORT, 'no room'); END");
   patchSettings({ safeSeedLength: 240 });
   const start = 'x'.repeat(239);
   const cut = fork({ sourceConversationId: newTask(), seedKind: 'custom', seedContent: `${start}😀 and more` });
-  const notice = '[Seed truncated at 240 chars because RAG attachment failed: document collections are not available]';
+  const notice = '[Seed truncated at 240 chars because RAG attachment failed: no room]';
   expect(cut.contents[0]).toContain(`kind="custom">\n${start}\n\n${notice}\n</seed_context>`);
   expect(cut.seedBlob).toMatchObject({ contentPreview: start });
   expect(cut.events['conversation.seed.truncated']).toMatchObject({ entityKind: 'conversation', entityId: cut.id });
   expect(cut.events['conversation.seed.truncated']?.payload).not.toHaveProperty('attachedDocumentId');
+  expect([...rows('rag_documents'), ...rows('rag_chunks'), ...rows("rag_chunks_fts('more')")]).toEqual([]);
 });
 
 test('a request that is refused creates nothing', () => {

@@ -1,15 +1,11 @@
+import type { RagPassage } from '#bridge';
 import { sha256Hex, slot } from '#services/base';
+import { transaction } from '#services/db';
 import type { ForkParams } from './request';
 
 interface Chunking {
   chunkSize: number;
   chunkOverlap: number;
-}
-
-interface Passage {
-  startOffset: number;
-  endOffset: number;
-  text: string;
 }
 
 const PASTED_TEXT = { sourceKind: 'paste', mime: 'text/plain' } as const;
@@ -30,8 +26,11 @@ export interface ForkCollections {
       status: 'chunking';
     },
   ): { id: string };
-  chunk(source: PastedText & { text: string; extension: string }, chunking: Chunking): (Passage & { index: number })[];
-  insertChunks(chunks: (Passage & { documentId: string; collectionId: string; chunkIndex: number })[]): void;
+  chunk(
+    source: PastedText & { text: string; extension: string },
+    chunking: Chunking,
+  ): (RagPassage & { index: number })[];
+  insertChunks(chunks: (RagPassage & { documentId: string; collectionId: string; chunkIndex: number })[]): void;
   updateDocument(
     id: string,
     change: { status: 'ready'; statusDetail: string | null; chunkCount: number; ingestedAt: number },
@@ -58,25 +57,28 @@ export function attachSeedAsRagDocument(conversationId: string, params: ForkPara
   const collections = forkCollections.get();
   const { id: collectionId, chunkSize, chunkOverlap } = collections.ensureConversationCollection(conversationId);
   collections.addAttachment({ conversationId, collectionId });
-  const { id: documentId } = collections.insertDocument({
-    ...PASTED_TEXT,
-    collectionId,
-    displayName: params.sourceMessageId
-      ? `Seed from message ${params.sourceMessageId}`
-      : `Seed from conversation ${params.sourceConversationId}`,
-    bytes: Buffer.byteLength(seed),
-    hashSha256: sha256Hex(seed),
-    status: 'chunking',
+  // A document that lacks its chunks, or is never marked ready, must not stay behind.
+  return transaction(() => {
+    const { id: documentId } = collections.insertDocument({
+      ...PASTED_TEXT,
+      collectionId,
+      displayName: params.sourceMessageId
+        ? `Seed from message ${params.sourceMessageId}`
+        : `Seed from conversation ${params.sourceConversationId}`,
+      bytes: Buffer.byteLength(seed),
+      hashSha256: sha256Hex(seed),
+      status: 'chunking',
+    });
+    const chunks = collections.chunk({ ...PASTED_TEXT, text: seed, extension: '.txt' }, { chunkSize, chunkOverlap });
+    collections.insertChunks(
+      chunks.map(({ index, ...passage }) => ({ ...passage, documentId, collectionId, chunkIndex: index })),
+    );
+    collections.updateDocument(documentId, {
+      status: 'ready',
+      statusDetail: chunks.length > 0 ? null : 'no extractable content',
+      chunkCount: chunks.length,
+      ingestedAt: Date.now(),
+    });
+    return documentId;
   });
-  const chunks = collections.chunk({ ...PASTED_TEXT, text: seed, extension: '.txt' }, { chunkSize, chunkOverlap });
-  collections.insertChunks(
-    chunks.map(({ index, ...passage }) => ({ ...passage, documentId, collectionId, chunkIndex: index })),
-  );
-  collections.updateDocument(documentId, {
-    status: 'ready',
-    statusDetail: chunks.length > 0 ? null : 'no extractable content',
-    chunkCount: chunks.length,
-    ingestedAt: Date.now(),
-  });
-  return documentId;
 }

@@ -1,0 +1,1 @@
+export const DEFAULT_EMBEDDER_ID = 'bge-small-en-v1.5';
