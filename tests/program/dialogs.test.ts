@@ -12,7 +12,7 @@ const QUESTION: MessageOptions = {
   type: 'warning',
   title: 'Add local connector?',
   message: `"${MARKUP}" will run a local command on your machine every time it connects:`,
-  detail: 'npx some-server --root ~/work\n\nOnly approve connectors you trust.',
+  detail: 'npx some-server --root ~/works\n\nOnly approve connectors you trust.',
   buttons: ['Cancel', 'Run this command'],
   defaultId: 0,
   cancelId: 0,
@@ -51,40 +51,40 @@ async function launch(paths: string[] = [], { revealed = true } = {}) {
 }
 
 test('a folder is chosen with the keys, from a typed path, or newly made', async () => {
-  const paths = ['work/app 10/', 'work/app 9/src/', 'work/notes.txt', '.config/', `${MARKUP}/`];
+  const paths = ['works/app 10/', 'works/app 9/src/', 'works/notes.txt', '.config/', `${MARKUP}/`];
   const { page, home, show, press, rows, isIn, field, button, problem } = await launch(paths);
-  symlinkSync(join(home, 'work'), join(home, 'linked'));
+  symlinkSync(join(home, 'works'), join(home, 'linked'));
   symlinkSync(join(home, 'nowhere'), join(home, 'broken'));
 
   let answer = show('openFolder', {});
-  await rows().toEqual([MARKUP, 'linked', 'work']);
+  await rows().toEqual([MARKUP, 'linked', 'works']);
   expect(await button('New folder').count()).toBe(0);
   await press('Control+h');
   await rows().toContain('.config');
   await press('ArrowDown', 'w', 'Enter');
   await rows().toEqual(['app 9', 'app 10']);
   await press('ArrowDown', 'Enter');
-  await isIn('work/app 9');
+  await isIn('works/app 9');
   await press('Backspace');
-  await isIn('work');
+  await isIn('works');
   await press('ArrowDown', 'Control+Enter');
-  expect(await answer).toBe(join(home, 'work/app 10'));
+  expect(await answer).toBe(join(home, 'works/app 10'));
 
   answer = show('openFolder', {});
-  await isIn('work');
-  await page.keyboard.insertText(' "~/work/app 9/" ');
+  await isIn('works');
+  await page.keyboard.insertText(' "~/works/app 9/" ');
   await button('Choose').click();
-  expect(await answer).toBe(join(home, 'work/app 9'));
+  expect(await answer).toBe(join(home, 'works/app 9'));
 
   answer = show('openFolder', { title: 'Where to clone', create: true });
   await page.getByRole('dialog', { name: 'Where to clone' }).waitFor();
-  await isIn('work/app 9');
+  await isIn('works/app 9');
   await button('Home folder').click();
   await isIn('');
   await button('New folder').click();
   for (const [name, said] of [
     ['../out', 'A folder cannot be named “../out”.'],
-    ['work', `${join(home, 'work')} exists already.`],
+    ['works', `${join(home, 'works')} exists already.`],
     ['clones', ''],
   ] as const) {
     await field('Name of the new folder').fill(name);
