@@ -4,7 +4,7 @@ const PROGRAM_TESTS = 'tests/program/**/*.test.ts';
 
 export default defineConfig({
   test: {
-    setupFiles: 'tests/setup.ts',
+    setupFiles: 'tests/kit/setup.ts',
     restoreMocks: true,
     unstubEnvs: true,
     silent: 'passed-only',

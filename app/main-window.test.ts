@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { app, artifact, clipboard, windowControls } from '#bridge';
-import { readSettings, settingsPath } from '#services/db';
+import { readSettings, settingsPath } from '#services/settings';
 import { useDesktop } from '#tests/desktop';
 import { openWindows, revealMainWindow } from './main-window';
 import { registerShellHandlers } from './shell-handlers';

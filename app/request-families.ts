@@ -1,5 +1,4 @@
 import { declarationsOf, exposed, unexposed } from '#bridge';
-import { desktop } from '#platform';
 import { handle } from '#services/base';
 import {
   registerArtifactHandlers,
@@ -38,7 +37,7 @@ export function registerAllIpcHandlers(): void {
 
 function answerUnbuiltRequests(): void {
   for (const declaration of declarationsOf({ exposed, unexposed })) {
-    if (declaration.kind !== 'request' || desktop().requests.isHandled(declaration.channel)) continue;
+    if (declaration.kind !== 'request' || !declaration.unbuilt) continue;
     handle<unknown[], unknown>(declaration, () => {
       throw new Error(`${declaration.channel} is not built yet`);
     });

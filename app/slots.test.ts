@@ -6,7 +6,6 @@ import { fillSlots } from './slots';
 /** The slots that wait for a domain that is not built yet, and that domain. */
 const AWAITED_OWNERS: Record<string, string> = {
   runningTurns: 'turns',
-  taskWorkspace: 'turns',
   goalLoopTransitionHandler: 'loops',
 };
 

@@ -8,7 +8,8 @@ import { errorMessage, push } from '#services/base';
 import { flushTrace, trace } from '#services/db';
 import { openWindows, revealMainWindow } from './main-window';
 import { registerAllIpcHandlers } from './request-families';
-import { releaseServices, startServices } from './services';
+import { startServices, stopServices } from './service-life';
+import { SERVICES } from './services';
 import { registerShellHandlers } from './shell-handlers';
 import { fillSlots } from './slots';
 
@@ -24,15 +25,15 @@ export async function startApplication(layer: Desktop = createDesktop()): Promis
     keepDebuggerClosed();
     leaveUnfitWorkingDirectory(app);
     await app.start({ interactive: true });
-    becomeReady(layer);
+    await becomeReady(layer);
   } catch (error) {
     console.error('[main] Oskavel cannot start:', errorMessage(error));
     app.exit(1);
   }
 }
 
-/** Runs without a pause, so that no request arrives before its handler. */
-function becomeReady({ app, network }: Desktop): void {
+/** Does not pause before the services start, so that no request arrives before its handler. */
+async function becomeReady({ app, network }: Desktop): Promise<void> {
   network.addHeaders('oskavel-artifact', { 'Content-Security-Policy': ARTIFACT_POLICY });
   followLifecycle(app);
   // Before anything that may open the database: when that fails, the window is there to say so.
@@ -40,7 +41,7 @@ function becomeReady({ app, network }: Desktop): void {
   fillSlots();
   registerShellHandlers();
   registerAllIpcHandlers();
-  startServices();
+  await startServices(SERVICES);
   traceBootAndQuit(app);
 }
 
@@ -85,5 +86,11 @@ function followLifecycle(app: App): void {
   app.on('activate', revealMainWindow);
   if (process.platform !== 'darwin') app.on('window-all-closed', app.quit);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, app.quit);
-  app.on('will-quit', releaseServices);
+  const off = app.on('will-quit', (event) => {
+    event.preventDefault();
+    void stopServices(SERVICES).then(() => {
+      off();
+      app.quit();
+    });
+  });
 }

@@ -1,7 +1,7 @@
 import type { Bounds } from '#bridge';
 import { type AppWindow, desktop } from '#platform';
 import { errorMessage, isRecord } from '#services/base';
-import { patchSettings, readSettings } from '#services/db';
+import { patchSettings, readSetting } from '#services/settings';
 
 export const MIN_WIDTH = 800;
 export const MIN_HEIGHT = 600;
@@ -12,7 +12,7 @@ const PERSIST_DELAY_MS = 500;
 type Placement = Pick<Bounds, 'width' | 'height'> & Partial<Bounds>;
 
 export function readSavedBounds(): Placement {
-  const saved: unknown = readSettings().windowBounds;
+  const saved: unknown = readSetting('windowBounds');
   if (!isRecord(saved)) return DEFAULT_BOUNDS;
   const [x, y, width, height] = [saved.x, saved.y, saved.width, saved.height].map((value) =>
     typeof value === 'number' ? Math.round(value) : undefined,

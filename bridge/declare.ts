@@ -6,6 +6,8 @@ export interface Request<Args extends unknown[] = never, Data = unknown, Sent ex
   kind: 'request';
   channel: string;
   pack(...args: Args): Sent;
+  /** Its domain is not built yet. */
+  unbuilt?: true;
   /** Never set; it only carries the type. */
   answer?: Data;
 }
@@ -28,7 +30,7 @@ export interface EventGroup<Events extends Record<string, PushedEvent> = Record<
  * Arguments beyond `arity` are not sent, so a method can serve as a click handler.
  * The compiler holds the number to the argument list.
  */
-export function request<Args extends unknown[], Data = unknown>(
+export function request<Args extends unknown[], Data>(
   channel: string,
   arity: Required<Args>['length'],
 ): Request<Args, Data, Args> {
@@ -36,11 +38,19 @@ export function request<Args extends unknown[], Data = unknown>(
 }
 
 /** A request whose handler receives its arguments in another shape than the interface gives them. */
-export function packedRequest<Args extends unknown[], Sent extends unknown[], Data = unknown>(
+export function packedRequest<Args extends unknown[], Sent extends unknown[], Data>(
   channel: string,
   pack: (...args: Args) => Sent,
 ): Request<Args, Data, Sent> {
   return { kind: 'request', channel, pack };
+}
+
+/** A request whose domain is not built yet. It answers so, and becomes a `request` with real types with its domain. */
+export function unbuiltRequest<Args extends unknown[], Data = unknown>(
+  channel: string,
+  arity: Required<Args>['length'],
+): Request<Args, Data, Args> {
+  return { ...request<Args, Data>(channel, arity), unbuilt: true };
 }
 
 export function event<Payload>(channel: string): PushedEvent<Payload> {

@@ -134,7 +134,6 @@ export type RequestHandler = (...args: unknown[]) => Promise<IpcResult>;
 export interface Requests {
   /** Throws when the channel has a handler already. */
   handle(channel: string, handler: RequestHandler): void;
-  isHandled(channel: string): boolean;
 }
 
 export interface FileFilter {

@@ -14,7 +14,6 @@ export function createRequestTable(): RequestTable {
       if (handlers.has(channel)) throw new Error(`${channel} has a handler already`);
       handlers.set(channel, handler);
     },
-    isHandled: (channel) => handlers.has(channel),
     channels: () => [...handlers.keys()],
     async dispatch(channel, args) {
       const handler = handlers.get(channel);

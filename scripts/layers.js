@@ -4,8 +4,9 @@ import { posix } from 'node:path';
 
 /** Lowest first. A domain imports those before it, through their index; upward calls go through slots. */
 const DOMAINS = [
-  ...['base', 'db', 'event-log', 'providers', 'conversations', 'exec', 'tools', 'turns'],
-  ...['verification', 'git', 'extensions', 'agents', 'loops', 'knowledge', 'web'],
+  ...['base', 'settings', 'db', 'event-log', 'providers', 'conversations'],
+  ...['exec', 'tools', 'git', 'verification', 'extensions', 'web', 'knowledge'],
+  ...['turns', 'agents', 'loops'],
 ];
 
 /** Code in these folders runs in the browser. */

@@ -1,5 +1,5 @@
-import { request } from '../declare';
+import { unbuiltRequest } from '../declare';
 
 export const afterAction = {
-  get: request<[conversationId: string]>('after-action:get', 1),
+  get: unbuiltRequest<[conversationId: string]>('after-action:get', 1),
 };

@@ -1,7 +1,7 @@
-import { request } from '../declare';
+import { unbuiltRequest } from '../declare';
 
 export const agents = {
-  list: request<[conversationId: string]>('agents:list', 1),
-  get: request<[id: string]>('agents:get', 1),
-  revoke: request<[id: string]>('agents:revoke', 1),
+  list: unbuiltRequest<[conversationId: string]>('agents:list', 1),
+  get: unbuiltRequest<[id: string]>('agents:get', 1),
+  revoke: unbuiltRequest<[id: string]>('agents:revoke', 1),
 };

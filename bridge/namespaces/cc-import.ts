@@ -1,9 +1,9 @@
-import { packedRequest, request } from '../declare';
+import { unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const ccImport = {
-  discover: packedRequest<[opts?: Fields], [opts: Fields]>('ccImport:discover', (opts) => [opts ?? {}]),
-  install: request<[payload: Fields]>('ccImport:install', 1),
-  eject: request<[payload: Fields]>('ccImport:eject', 1),
-  pickExtraRoot: request<[]>('ccImport:pickExtraRoot', 0),
+  discover: { ...unbuiltRequest<[opts?: Fields]>('ccImport:discover', 1), pack: (opts?: Fields) => [opts ?? {}] },
+  install: unbuiltRequest<[payload: Fields]>('ccImport:install', 1),
+  eject: unbuiltRequest<[payload: Fields]>('ccImport:eject', 1),
+  pickExtraRoot: unbuiltRequest<[]>('ccImport:pickExtraRoot', 0),
 };

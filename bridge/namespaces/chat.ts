@@ -1,24 +1,36 @@
-import { event, request } from '../declare';
+import { event, unbuiltRequest } from '../declare';
 import type { ArtifactEditProposal, VisualizationState } from '../records/artifacts';
+import type {
+  ChatChunkEvent,
+  ChatDoneEvent,
+  ChatErrorEvent,
+  ChatPhaseEvent,
+  ChatRoundCompleteEvent,
+  ChatSendRequest,
+  ChatSendResult,
+  ChatUserMessageEvent,
+} from '../records/chat';
 import type { Fields, TaskEvent } from '../records/common';
 import type { StreamVitals } from '../records/completions';
 import type { DocumentCreatedEvent } from '../records/conversations';
+import type { ToolCallEvent, ToolCallResultEvent } from '../records/tools';
+import type { InterruptResult, TurnSettledEvent, TurnStartedEvent } from '../records/turns';
 
 export const chat = {
-  send: request<[request: Fields]>('chat:send', 1),
-  cancel: request<[conversationId: string]>('chat:cancel', 1),
-  generateTitle: request<[content: string]>('chat:generateTitle', 1),
-  onChunk: event<TaskEvent & { content: string }>('chat:chunk'),
-  onReasoning: event<TaskEvent & { content: string }>('chat:reasoning'),
-  onDone: event<TaskEvent & Fields>('chat:done'),
-  onRoundComplete: event<TaskEvent & Fields>('chat:round-complete'),
-  onUserMessage: event<TaskEvent & Fields>('chat:user-message'),
-  onTurnStarted: event<TaskEvent & Fields>('chat:turn-started'),
-  onTurnSettled: event<TaskEvent & Fields>('chat:turn-settled'),
-  onError: event<TaskEvent & { error: string }>('chat:error'),
-  onToolCall: event<TaskEvent & Fields>('chat:tool-call'),
-  onToolCallResult: event<TaskEvent & Fields>('chat:tool-call-result'),
-  onPhase: event<TaskEvent & Fields>('chat:phase'),
+  send: unbuiltRequest<[request: ChatSendRequest], ChatSendResult>('chat:send', 1),
+  cancel: unbuiltRequest<[conversationId: string], InterruptResult | null>('chat:cancel', 1),
+  generateTitle: unbuiltRequest<[content: string], string>('chat:generateTitle', 1),
+  onChunk: event<ChatChunkEvent>('chat:chunk'),
+  onReasoning: event<ChatChunkEvent>('chat:reasoning'),
+  onDone: event<ChatDoneEvent>('chat:done'),
+  onRoundComplete: event<ChatRoundCompleteEvent>('chat:round-complete'),
+  onUserMessage: event<ChatUserMessageEvent>('chat:user-message'),
+  onTurnStarted: event<TurnStartedEvent>('chat:turn-started'),
+  onTurnSettled: event<TurnSettledEvent>('chat:turn-settled'),
+  onError: event<ChatErrorEvent>('chat:error'),
+  onToolCall: event<ToolCallEvent>('chat:tool-call'),
+  onToolCallResult: event<ToolCallResultEvent>('chat:tool-call-result'),
+  onPhase: event<ChatPhaseEvent>('chat:phase'),
   onStreamingVitals: event<TaskEvent & StreamVitals>('chat:streaming-vitals'),
   onDocumentCreated: event<DocumentCreatedEvent>('chat:document-created'),
   onVisualizationState: event<TaskEvent & { visualization: VisualizationState }>('chat:visualization-state'),

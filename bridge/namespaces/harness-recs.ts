@@ -1,5 +1,5 @@
-import { request } from '../declare';
+import { unbuiltRequest } from '../declare';
 
 export const harnessRecs = {
-  list: request<[conversationId: string]>('harness:recommendations', 1),
+  list: unbuiltRequest<[conversationId: string]>('harness:recommendations', 1),
 };

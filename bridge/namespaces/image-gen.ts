@@ -1,8 +1,8 @@
-import { request } from '../declare';
+import { unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const imageGen = {
-  setProvider: request<[provider: string, opts?: Fields]>('imageGen:setProvider', 2),
-  getProvider: request<[]>('imageGen:getProvider', 0),
-  test: request<[]>('imageGen:test', 0),
+  setProvider: unbuiltRequest<[provider: string, opts?: Fields]>('imageGen:setProvider', 2),
+  getProvider: unbuiltRequest<[]>('imageGen:getProvider', 0),
+  test: unbuiltRequest<[]>('imageGen:test', 0),
 };

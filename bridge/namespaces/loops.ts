@@ -1,22 +1,22 @@
-import { event, eventGroup, request } from '../declare';
+import { event, eventGroup, unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const loops = {
-  schedule: request<[input: Fields]>('loops:schedule', 1),
-  cancel: request<[id: string]>('loops:cancel', 1),
-  list: request<[filter?: Fields]>('loops:list', 1),
-  create: request<[input: Fields]>('loops:create', 1),
-  listLoops: request<[filter?: Fields]>('loops:listLoops', 1),
-  getLoop: request<[id: string]>('loops:getLoop', 1),
-  pause: request<[id: string]>('loops:pause', 1),
-  resume: request<[id: string]>('loops:resume', 1),
-  stop: request<[id: string, reason?: string]>('loops:stop', 2),
-  deleteLoop: request<[id: string]>('loops:deleteLoop', 1),
-  listBacklog: request<[loopId: string]>('loops:listBacklog', 1),
-  enqueue: request<[loopId: string, tasks: string[]]>('loops:enqueue', 2),
-  reorderBacklog: request<[loopId: string, orderedIds: string[]]>('loops:reorderBacklog', 2),
-  removeBacklog: request<[id: string]>('loops:removeBacklog', 1),
-  listRuns: request<[loopId: string, limit?: number]>('loops:listRuns', 2),
+  schedule: unbuiltRequest<[input: Fields]>('loops:schedule', 1),
+  cancel: unbuiltRequest<[id: string]>('loops:cancel', 1),
+  list: unbuiltRequest<[filter?: Fields]>('loops:list', 1),
+  create: unbuiltRequest<[input: Fields]>('loops:create', 1),
+  listLoops: unbuiltRequest<[filter?: Fields]>('loops:listLoops', 1),
+  getLoop: unbuiltRequest<[id: string]>('loops:getLoop', 1),
+  pause: unbuiltRequest<[id: string]>('loops:pause', 1),
+  resume: unbuiltRequest<[id: string]>('loops:resume', 1),
+  stop: unbuiltRequest<[id: string, reason?: string]>('loops:stop', 2),
+  deleteLoop: unbuiltRequest<[id: string]>('loops:deleteLoop', 1),
+  listBacklog: unbuiltRequest<[loopId: string]>('loops:listBacklog', 1),
+  enqueue: unbuiltRequest<[loopId: string, tasks: string[]]>('loops:enqueue', 2),
+  reorderBacklog: unbuiltRequest<[loopId: string, orderedIds: string[]]>('loops:reorderBacklog', 2),
+  removeBacklog: unbuiltRequest<[id: string]>('loops:removeBacklog', 1),
+  listRuns: unbuiltRequest<[loopId: string, limit?: number]>('loops:listRuns', 2),
   onFired: event<Fields>('loop:wakeup:fired'),
   onLoopEvent: eventGroup({
     started: event<Fields>('loop:iteration:start'),

@@ -1,7 +1,7 @@
-import { event, request } from '../declare';
+import { event, unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const notifications = {
-  push: request<[input: Fields]>('notifications:push', 1),
+  push: unbuiltRequest<[input: Fields]>('notifications:push', 1),
   onClicked: event<Fields>('notifications:clicked'),
 };

@@ -1,13 +1,13 @@
-import { request } from '../declare';
+import { unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const permissions = {
-  listGlobalPolicies: request<[]>('permissions:listGlobalPolicies', 0),
-  setGlobalPolicy: request<[toolId: string, decision: string]>('permissions:setGlobalPolicy', 2),
-  clearConversationPolicies: request<[conversationId: string]>('permissions:clearConversationPolicies', 1),
-  listPolicies: request<[]>('permissions:listPolicies', 0),
-  addPolicy: request<[input: Fields]>('permissions:addPolicy', 1),
-  deletePolicy: request<[id: string]>('permissions:deletePolicy', 1),
-  clearScope: request<[scope: string]>('permissions:clearScope', 1),
-  clearConversation: request<[conversationId: string]>('permissions:clearConversation', 1),
+  listGlobalPolicies: unbuiltRequest<[]>('permissions:listGlobalPolicies', 0),
+  setGlobalPolicy: unbuiltRequest<[toolId: string, decision: string]>('permissions:setGlobalPolicy', 2),
+  clearConversationPolicies: unbuiltRequest<[conversationId: string]>('permissions:clearConversationPolicies', 1),
+  listPolicies: unbuiltRequest<[]>('permissions:listPolicies', 0),
+  addPolicy: unbuiltRequest<[input: Fields]>('permissions:addPolicy', 1),
+  deletePolicy: unbuiltRequest<[id: string]>('permissions:deletePolicy', 1),
+  clearScope: unbuiltRequest<[scope: string]>('permissions:clearScope', 1),
+  clearConversation: unbuiltRequest<[conversationId: string]>('permissions:clearConversation', 1),
 };

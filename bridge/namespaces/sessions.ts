@@ -1,4 +1,4 @@
-import { request } from '../declare';
+import { request, unbuiltRequest } from '../declare';
 import type { Conversation, SessionFilter, SessionListOptions, SessionSearchHit } from '../records/conversations';
 
 export const sessions = {
@@ -6,5 +6,5 @@ export const sessions = {
   archive: request<[id: string, archived: boolean], null>('sessions:archive', 2),
   setPinned: request<[id: string, pinned: boolean], null>('sessions:setPinned', 2),
   search: request<[query: string, limit?: number, opts?: SessionFilter], SessionSearchHit[]>('sessions:search', 3),
-  listActive: request<[limit?: number]>('sessions:list-active', 1),
+  listActive: unbuiltRequest<[limit?: number]>('sessions:list-active', 1),
 };

@@ -1,9 +1,9 @@
-import { event, request } from '../declare';
+import { event, unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const slash = {
-  list: request<[]>('slash:list', 0),
-  listAll: request<[]>('slash:listAll', 0),
-  resolve: request<[payload: Fields]>('slash:resolve', 1),
+  list: unbuiltRequest<[]>('slash:list', 0),
+  listAll: unbuiltRequest<[]>('slash:listAll', 0),
+  resolve: unbuiltRequest<[payload: Fields]>('slash:resolve', 1),
   onChanged: event<Fields[]>('slash:changed'),
 };

@@ -1,8 +1,8 @@
-import { request } from '../declare';
+import { unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const statusline = {
-  get: request<[]>('statusline:get', 0),
-  set: request<[input: Fields]>('statusline:set', 1),
-  availableSlots: request<[]>('statusline:availableSlots', 0),
+  get: unbuiltRequest<[]>('statusline:get', 0),
+  set: unbuiltRequest<[input: Fields]>('statusline:set', 1),
+  availableSlots: unbuiltRequest<[]>('statusline:availableSlots', 0),
 };

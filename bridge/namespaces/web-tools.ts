@@ -1,9 +1,9 @@
-import { request } from '../declare';
+import { unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const webTools = {
-  setProvider: request<[provider: string, opts?: Fields]>('webTools:setProvider', 2),
-  getProvider: request<[]>('webTools:getProvider', 0),
-  testAdapter: request<[]>('webTools:testAdapter', 0),
-  deleteKey: request<[provider: string]>('webTools:deleteKey', 1),
+  setProvider: unbuiltRequest<[provider: string, opts?: Fields]>('webTools:setProvider', 2),
+  getProvider: unbuiltRequest<[]>('webTools:getProvider', 0),
+  testAdapter: unbuiltRequest<[]>('webTools:testAdapter', 0),
+  deleteKey: unbuiltRequest<[provider: string]>('webTools:deleteKey', 1),
 };

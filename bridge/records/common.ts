@@ -1,5 +1,16 @@
+import type { TurnControlRejection } from './turns';
+
 /** The answer to every request. */
-export type IpcResult<Data = unknown> = { success: true; data: Data } | { success: false; error: string };
+export type IpcResult<Data = unknown> = { success: true; data: Data } | Failure;
+
+export interface Failure {
+  success: false;
+  error: string;
+  /** Why a turn-control request was refused. */
+  rejection?: TurnControlRejection;
+  /** Set when a terminal request found no running shell. */
+  data?: false;
+}
 
 /** A record whose fields are not spelled out: foreign JSON, or a record of a domain that is not built yet. */
 export type Fields = Record<string, unknown>;

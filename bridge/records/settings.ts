@@ -11,7 +11,9 @@ export interface ModelConfig {
  * The record of settings.json, with the defaults beneath it. It is open: other keys have their default in
  * the code that owns them, and keys that nobody knows are kept.
  */
-export interface AppSettings extends Fields {
+export type AppSettings = KnownSettings & Fields;
+
+export interface KnownSettings {
   theme: string;
   themePreset: string;
   themeMode: 'dark' | 'light';
@@ -70,7 +72,7 @@ export interface AppSettings extends Fields {
   openrouterProviderIgnore: string[];
 }
 
-export const DEFAULT_APP_SETTINGS: Readonly<AppSettings> = {
+export const DEFAULT_APP_SETTINGS: Readonly<KnownSettings> = {
   theme: 'dark',
   themePreset: 'tolvane-blue',
   themeMode: 'dark',

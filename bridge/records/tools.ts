@@ -1,4 +1,4 @@
-import type { Fields } from './common';
+import type { Fields, TaskEvent } from './common';
 
 export type ToolRisk = 'read' | 'write' | 'network' | 'destructive' | 'secret' | 'sandboxBypass';
 
@@ -20,4 +20,48 @@ export interface ToolDescriptor {
   lazy: boolean;
   transcriptHidden?: boolean;
   tags: string[];
+}
+
+export type ToolStub = Omit<ToolDescriptor, 'inputSchema'>;
+
+export type ToolEndStatus = 'done' | 'error' | 'denied';
+
+/** The audit row of one tool call. */
+export interface ToolCallRecord {
+  id: string;
+  toolId: string;
+  name: string;
+  conversationId?: string;
+  args: Fields;
+  startedAt: number;
+  finishedAt?: number;
+  status: 'running' | ToolEndStatus;
+  /** A preview of the result of a call that did not fail. */
+  result?: string;
+  error?: string;
+  durationMs?: number;
+  /** "none", "plan-mode", or the source of the approval's outcome. */
+  approvalSource?: string;
+  /** The call that started this one, for a sub-agent. */
+  parentCallId?: string;
+}
+
+export interface ToolCallEvent extends TaskEvent {
+  callId: string;
+  serverId: string;
+  toolName: string;
+  title: string;
+  risks: ToolRisk[];
+  providerKind: ToolDescriptor['providerKind'];
+  startedAt: number;
+  args: Fields;
+  transcriptHidden?: boolean;
+}
+
+export interface ToolCallResultEvent extends TaskEvent {
+  callId: string;
+  /** Whole, also when the model gets only a preview. */
+  result: string;
+  duration: number;
+  status: 'success' | 'error' | 'denied';
 }

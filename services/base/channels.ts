@@ -1,10 +1,22 @@
-import type { PushedEvent, Request } from '#bridge';
+import type { Failure, PushedEvent, Request } from '#bridge';
 import { desktop, getMainWindow } from '#platform';
 import { errorMessage } from './values';
 
 /** A request that answers null may be handled by a function that returns nothing. */
 // biome-ignore lint/suspicious/noConfusingVoidType: this is a return type
 type Answer<Data> = [Data] extends [null] ? null | void : Data;
+
+type FailureDetails = Omit<Failure, 'success' | 'error'>;
+
+/** Thrown by a handler whose failed answer carries more than a text. */
+export class RequestFailure extends Error {
+  constructor(
+    message: string,
+    readonly details: FailureDetails,
+  ) {
+    super(message);
+  }
+}
 
 /**
  * Answers a request with what `handler` returns, or with the failure form when it throws.
@@ -19,6 +31,7 @@ export function handle<Sent extends unknown[], Data>(
     try {
       return { success: true, data: (await handler(...(args as Sent))) ?? null };
     } catch (error) {
+      if (error instanceof RequestFailure) return { success: false, error: error.message, ...error.details };
       return { success: false, error: describeFailure(error) || `${request.channel} failed` };
     }
   });

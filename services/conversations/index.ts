@@ -35,4 +35,5 @@ export {
   setPlanModeActive,
   updateConversationTitle,
 } from './store/setters';
+export { getProjectWorkspace, getTaskWorkspace } from './store/task-workspace';
 export { createSqliteToolUnlockPersist, type ToolUnlockPersist } from './store/tool-unlocks';

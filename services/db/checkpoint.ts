@@ -1,5 +1,5 @@
 import type { CheckpointResult, Off } from '#bridge';
-import { recordDbEvent } from './event-recorder';
+import { reportEvent } from '#services/base';
 import { isMaintenanceRunning } from './maintenance-queue';
 import { BUSY_TIMEOUT_MS, type Db } from './sqlite';
 import { dbState } from './state';
@@ -15,7 +15,7 @@ export function checkpoint(db = dbState().db): CheckpointResult {
   const { busy, log, checkpointed } = truncateWal(db);
   const durationMs = Math.round(performance.now() - start);
   const result = { ok: busy === 0, pagesInWal: log, pagesCheckpointed: checkpointed, durationMs };
-  recordDbEvent({
+  reportEvent({
     type: 'persistence.checkpoint',
     actorKind: 'system',
     severity: result.ok ? 'info' : 'warning',

@@ -2,13 +2,12 @@
 // mode close it, so a store asks `getDb` for every operation and keeps neither handle nor statement.
 
 import { checkpoint } from './checkpoint';
-import { dbPath } from './db-path';
 import { openDatabaseFile } from './encryption/open';
 import { runIntegrityCheck } from './integrity';
 import { refuseNewerDatabase, runMigrations } from './migrations';
 import { initLegacySchema } from './schema';
 import type { Db } from './sqlite';
-import { dbState } from './state';
+import { dbPath, dbState } from './state';
 import { loadSqliteVec } from './vec';
 import { withWriteRetry } from './write-retry';
 

@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, statSync, truncateSync } from 'node:fs';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userDataPath } from '#services/base';
+import { patchSettings } from '#services/settings';
 import { useDesktop } from '#tests/desktop';
 import { flushTrace, startDebugTrace, trace } from './debug-trace';
-import { patchSettings } from './settings-file';
 
 useDesktop();
 beforeEach(() => {

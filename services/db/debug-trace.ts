@@ -5,7 +5,7 @@ import { appendFileSync, renameSync, statSync } from 'node:fs';
 import type { Fields, Off } from '#bridge';
 import { perRun } from '#platform';
 import { userDataPath } from '#services/base';
-import { readSettings } from './settings-file';
+import { readSetting } from '#services/settings';
 
 const MAX_LOG_BYTES = 20 * 1024 * 1024;
 const BUFFER_FLUSH_MS = 250;
@@ -57,7 +57,7 @@ function isEnabled(): boolean {
   if (!state.started) return false;
   if (performance.now() - state.checkedAt >= ENABLED_TTL_MS) {
     state.checkedAt = performance.now();
-    state.enabled = readSettings().debugTrace === true;
+    state.enabled = readSetting('debugTrace');
   }
   return state.enabled;
 }

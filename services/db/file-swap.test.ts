@@ -1,8 +1,8 @@
 import * as fs from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import * as atomicFile from '#services/base';
 import { tempFolder } from '#tests/temp';
-import * as atomicFile from './atomic-file';
 import { swapDatabaseFile } from './file-swap';
 
 vi.mock('node:fs', { spy: true });

@@ -5,8 +5,7 @@
 
 import { copyFileSync, existsSync, linkSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { errorMessage } from '#services/base';
-import { flushFolder, renameWithRetry } from './atomic-file';
+import { errorMessage, flushFolder, renameWithRetry } from '#services/base';
 
 const SIDECAR_SUFFIXES = ['-wal', '-shm', '-journal'];
 

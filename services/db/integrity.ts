@@ -1,6 +1,5 @@
 import type { IntegrityResult } from '#bridge';
-import { cutText, errorMessage } from '#services/base';
-import { recordDbEvent } from './event-recorder';
+import { cutText, errorMessage, reportEvent } from '#services/base';
 import type { Db } from './sqlite';
 import { dbState } from './state';
 
@@ -15,7 +14,7 @@ export function runIntegrityCheck(db = dbState().db): IntegrityResult {
   const ok = result === 'ok';
   const outcome = { ok, result, ranAt: Date.now(), durationMs };
   dbState().lastIntegrity = outcome;
-  recordDbEvent({
+  reportEvent({
     type: 'persistence.integrity',
     actorKind: 'system',
     severity: ok ? 'info' : 'error',

@@ -2,13 +2,13 @@ import { statSync } from 'node:fs';
 import type { PersistenceStatus } from '#bridge';
 import { desktop } from '#platform';
 import { errorMessage } from '#services/base';
+import { isEncryptionAvailable } from '#services/settings';
 import { backupDir, listBackups } from './backups/folder';
 import { getLastCheckpointResult } from './checkpoint';
 import { getDb, isPersistenceReadOnlyMode } from './connection';
-import { dbPath } from './db-path';
 import { isDatabaseEncrypted } from './encryption/marker';
 import { getLastIntegrityResult } from './integrity';
-import { isEncryptionAvailable } from './keys-file';
+import { dbPath } from './state';
 
 /** Opens the database when it is closed, since only trying shows whether it can be opened. */
 export async function getStatus(): Promise<PersistenceStatus> {

@@ -1,5 +1,5 @@
+import { sleepBlocking } from '#services/base';
 import { isBusyError } from './errors';
-import { sleepBlocking } from './sleep';
 
 /** Repeats a synchronous write that met a busy database, with a delay that doubles. */
 export function withWriteRetry<T>(write: () => T, { maxRetries = 3, baseDelayMs = 50, label = 'db-write' } = {}): T {

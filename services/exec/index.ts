@@ -13,7 +13,7 @@ export type { ShellCommandArgs, ShellResult } from './shell-result';
 export { applySnip } from './snip/apply';
 export { registerSnipHandlers } from './snip/handlers';
 export { initializeFilterLoader, shutdownFilterLoader } from './snip/loader';
-export { registerTerminalHandlers, taskWorkspace } from './terminals/handlers';
+export { registerTerminalHandlers } from './terminals/handlers';
 export { readThreadTerminalTool } from './terminals/read-tool';
 export { ptyKill, ptyKillAll, ptyListSessions } from './terminals/sessions';
 export { isWithin, resolveCwdWithinWorkspace, resolveWorkspaceRelative } from './workspace-paths';

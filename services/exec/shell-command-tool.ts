@@ -1,5 +1,5 @@
 import { nativeTool } from '#services/base';
-import { readSettings } from '#services/db';
+import { readSetting } from '#services/settings';
 import { executeShellCommand, hasSucceeded, SHELL_DEFAULT_TIMEOUT_MS, SHELL_MAX_TIMEOUT_MS } from './one-shot';
 import { formatShellResultForModel, type ShellCommandArgs } from './shell-result';
 import { applySnip } from './snip/apply';
@@ -79,7 +79,7 @@ export const shellCommandTool = nativeTool<ShellCommandArgs>(
   async (args, { workspacePath, conversationId, signal }) => {
     const raw = await executeShellCommand(args, workspacePath || process.cwd(), conversationId, signal);
     const { result } = applySnip(raw.command, raw, {
-      snipEnabled: readSettings().snipEnabled !== false,
+      snipEnabled: readSetting('snipEnabled'),
       bypassThisCall: args.bypass_snip === true,
       conversationId,
     });

@@ -1,9 +1,9 @@
 export { chatOnce } from './chat/once';
 export { chatStream } from './chat/stream';
 export type * from './chat/types';
-export { getClientForProvider } from './clients';
-export { registerModelHandlers } from './model-handlers';
-export { getProviderForModel, resolveModel } from './resolve-model';
-export { resolveProviderDescriptor } from './resolve-provider';
-export { registerSettingsHandlers } from './settings-handlers';
-export { ALL_WEB_SEARCH_PROVIDERS, keychainProviderFor, type WebSearchProvider } from './web-search-providers';
+export { getClientForProvider } from './endpoints/clients';
+export { resolveProviderDescriptor } from './endpoints/resolve-provider';
+export { ALL_WEB_SEARCH_PROVIDERS, keychainProviderFor, type WebSearchProvider } from './keys/web-search-providers';
+export { registerModelHandlers } from './models/handlers';
+export { getProviderForModel, resolveModel } from './models/resolve-model';
+export { registerSettingsHandlers } from './settings/settings-handlers';

@@ -5,9 +5,9 @@ import { conversation, type Request, sessions } from '#bridge';
 import { installDesktop } from '#platform';
 import { backfillSessionsFts, registerConversationHandlers } from '#services/conversations';
 import { closeDb, dbPath, getDb, transaction } from '#services/db';
-import { createFakeDesktop } from '../fakes/desktop';
-import { tempFolder } from '../temp';
-import { say } from '../transcripts';
+import { createFakeDesktop } from '../kit/fakes/desktop';
+import { tempFolder } from '../kit/temp';
+import { say } from '../kit/transcripts';
 import { figure, measure, round } from './figures';
 
 const TASKS = 2000;

@@ -3,9 +3,9 @@
 import { installDesktop } from '#platform';
 import { closeDb, getDb } from '#services/db';
 import { applySnip, initializeFilterLoader, shutdownFilterLoader } from '#services/exec';
-import { type CommandOutput, readCommandOutputs, shellResult } from '../command-outputs';
-import { createFakeDesktop } from '../fakes/desktop';
-import { tempFolder } from '../temp';
+import { type CommandOutput, readCommandOutputs, shellResult } from '../kit/command-outputs';
+import { createFakeDesktop } from '../kit/fakes/desktop';
+import { tempFolder } from '../kit/temp';
 import { figure, measure } from './figures';
 
 const recorded = readCommandOutputs();

@@ -6,8 +6,8 @@ import { installDesktop } from '#platform';
 import { serializeFrontMatter, userDataPath } from '#services/base';
 import { addMemory, buildMemoryBlock, listMemoryFiles } from '#services/conversations';
 import { closeDb, getDb } from '#services/db';
-import { createFakeDesktop } from '../fakes/desktop';
-import { tempFolder } from '../temp';
+import { createFakeDesktop } from '../kit/fakes/desktop';
+import { tempFolder } from '../kit/temp';
 import { figure, measure } from './figures';
 
 installDesktop(createFakeDesktop(tempFolder()));

@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chat, settings } from '#bridge';
-import { startProgram } from '../program';
+import { startProgram } from '../kit/program';
 import { startScriptedProvider } from '../provider/server';
 import { figure, round } from './figures';
 

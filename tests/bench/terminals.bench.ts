@@ -2,8 +2,8 @@
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { terminal } from '#bridge';
-import { separateFolders } from '../commands';
-import { startProgram } from '../program';
+import { separateFolders } from '../kit/commands';
+import { startProgram } from '../kit/program';
 import { figure } from './figures';
 
 const program = await startProgram({ env: separateFolders().env });

@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { installDesktop } from '#platform';
 import { getDb, registerPersistenceHandlers } from '#services/db';
-import { createFakeDesktop } from '../fakes/desktop';
+import { createFakeDesktop } from '../kit/fakes/desktop';
 
 const { userData, channel, args, fatalStep } = JSON.parse(process.argv[2] ?? '');
 const fake = createFakeDesktop(userData);

@@ -4,8 +4,8 @@ import { writeSync } from 'node:fs';
 import { installDesktop } from '#platform';
 import { backfillSessionsFts } from '#services/conversations';
 import { getDb } from '#services/db';
-import { createFakeDesktop } from '../fakes/desktop';
-import { newDocument, newTask, say } from '../transcripts';
+import { createFakeDesktop } from '../kit/fakes/desktop';
+import { newDocument, newTask, say } from '../kit/transcripts';
 
 const [userData = '', work] = process.argv.slice(2);
 installDesktop(createFakeDesktop(userData));

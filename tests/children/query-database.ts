@@ -3,7 +3,7 @@
 import { installDesktop } from '#platform';
 import { errorMessage } from '#services/base';
 import { closeDb, getDb } from '#services/db';
-import { createFakeDesktop } from '../fakes/desktop';
+import { createFakeDesktop } from '../kit/fakes/desktop';
 
 export interface Job {
   userData: string;

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { artifact } from '#bridge';
 import { mirrorLegacyResearchArtifact } from '#services/conversations';
 import { closeDb } from '#services/db';
-import { useDatabase } from '../database';
-import { launchProgram } from '../running';
+import { useDatabase } from '../kit/database';
+import { launchProgram } from '../kit/running';
 
 /** Prepares the user-data folder for the program. */
 const folder = useDatabase();

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { conversation, events, sessions, settings, terminal } from '#bridge';
 import { closeDb, getDb } from '#services/db';
 import { useDatabase } from '#tests/database';
-import { startScriptedProvider } from '#tests/provider/server';
+import { startScriptedProvider } from '#tests/provider';
 import { launchProgram } from '#tests/running';
 import { countRows, newTask, say } from '#tests/transcripts';
 

@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { model, settings } from '#bridge';
-import { PROVIDER_ID, startScriptedProvider } from '#tests/provider/server';
+import { PROVIDER_ID, startScriptedProvider } from '#tests/provider';
 import { launchProgram } from '#tests/running';
 
 it('tests a key, imports live models and keeps them, with the active model, over a restart', async () => {

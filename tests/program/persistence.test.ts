@@ -3,9 +3,9 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { app, events, persistence, sessions, settings } from '#bridge';
 import { closeDb, dbPath, getDb, registerPersistenceHandlers } from '#services/db';
-import type { BackEndOptions } from '../back-end';
-import { useDatabase } from '../database';
-import { startKeyring } from '../keyring';
+import type { BackEndOptions } from '../kit/back-end';
+import { useDatabase } from '../kit/database';
+import { startKeyring } from '../kit/keyring';
 import {
   addChunks,
   addTask,
@@ -15,9 +15,9 @@ import {
   SAMPLE_CONTENT,
   SAMPLE_TEXT,
   taskIds,
-} from '../persistence';
-import type { Program } from '../program';
-import { launchProgram } from '../running';
+} from '../kit/persistence';
+import type { Program } from '../kit/program';
+import { launchProgram } from '../kit/running';
 
 /** Prepares the user-data folder for the program, and reads it when the program has ended. */
 const folder = useDatabase();

@@ -24,7 +24,7 @@ test('a terminal is typed into, outlives a reload of the page, and may die under
   process.kill(snapshot!.pid!, 'SIGKILL');
   await type('too late\r'.repeat(10_000));
   await expect.poll(() => program.received(terminal.onExit)).toEqual([{ id, code: null, signal: 'SIGKILL' }]);
-  expect(await type('x')).toEqual({ success: false, data: false });
+  expect(await type('x')).toEqual({ success: false, data: false, error: '' });
   expect(await program.received(app.onError)).toEqual([]);
   expect(await program.stop()).toBe(0);
   expect(program.output()).not.toMatch(/unhandled|uncaught/i);

@@ -1,12 +1,15 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { ForkRequest } from '#bridge';
 import { sha256Hex } from '#services/base';
-import { getDb, patchSettings, setActiveWorkspace } from '#services/db';
+import { getDb } from '#services/db';
 import { listEvents } from '#services/event-log';
 import * as knowledge from '#services/knowledge';
+import { patchSettings, setActiveWorkspace } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import { tempFolder } from '#tests/temp';
 import { countRows, newTask, say } from '#tests/transcripts';
+import { ensureConversationCollection } from '../../knowledge/conversation-collection';
+import { addAttachment } from '../../knowledge/store/attachments';
 import { createConversation, getConversation } from '../store/conversations';
 import { getMessages } from '../store/messages';
 import { forkConversation } from './fork';
@@ -31,8 +34,8 @@ test("a bare id forks in the source's folder with its attachments; a request say
   setActiveWorkspace(workspace);
   const inherited = { kind: 'worktree', worktreePath: '/tree', projectId: 'p' } as const;
   const sourceConversationId = createConversation('m', inherited).id;
-  knowledge.addAttachment({ conversationId: sourceConversationId, collectionId: 'c' });
-  knowledge.addAttachment({ conversationId: sourceConversationId, documentId: 'd' });
+  addAttachment({ conversationId: sourceConversationId, collectionId: 'c' });
+  addAttachment({ conversationId: sourceConversationId, documentId: 'd' });
 
   const bare = fork(sourceConversationId);
   expect(bare).toMatchObject({ ...inherited, model: 'm', title: 'New conversation (fork)', seedBlob: null });
@@ -76,7 +79,7 @@ test('a seed over the budget is attached as a document', () => {
   const { id, contents, events } = seedWith(text);
   const notice = 'Seed attached as document (2500 estimated tokens, 10000 chars). Inline seed budget is 8192 chars.';
   expect(contents).toEqual([`<seed_context source="${source}" kind="block">\n${notice}\n</seed_context>`]);
-  const collectionId = knowledge.ensureConversationCollection(id).id;
+  const collectionId = ensureConversationCollection(id).id;
   const documentId = events['conversation.seed.truncated']?.entityId;
   expect(rows('conversation_rag_attachments')).toMatchObject([{ conversation_id: id, collection_id: collectionId }]);
   expect(rows('rag_documents')).toMatchObject([

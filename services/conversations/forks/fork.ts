@@ -1,7 +1,7 @@
 import type { Conversation, ForkRequest, SeedBlob } from '#bridge';
 import { cutText } from '#services/base';
-import { getActiveWorkspace } from '#services/db';
 import { recordEvent } from '#services/event-log';
+import { getActiveWorkspace } from '#services/settings';
 import { createConversation, getConversation } from '../store/conversations';
 import { findMessage } from '../store/messages';
 import { updateConversationTitle } from '../store/setters';

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { DEFAULT_APP_SETTINGS } from '#bridge';
 import { asPositiveInt, cutText, errorMessage } from '#services/base';
-import { readSettings } from '#services/db';
 import { recordEvent } from '#services/event-log';
+import { readSetting } from '#services/settings';
 import { saveMessage } from '../store/save-message';
 import type { ForkParams } from './request';
 import { attachSeedAsRagDocument } from './seed-document';
 
-const DEFAULT_SEED_BUDGET_CHARS = 8192;
 const CHARS_PER_TOKEN = 4;
 
 interface SeedTurn {
@@ -26,7 +26,7 @@ export function saveSeedTurn(conversationId: string, params: ForkParams, seed: s
 }
 
 function seedTurnBody(conversationId: string, params: ForkParams, seed: string): SeedTurn {
-  const budget = asPositiveInt(readSettings().safeSeedLength) ?? DEFAULT_SEED_BUDGET_CHARS;
+  const budget = asPositiveInt(readSetting('safeSeedLength')) ?? DEFAULT_APP_SETTINGS.safeSeedLength;
   const turn = { truncated: seed.length > budget, seedBytes: Buffer.byteLength(seed), threshold: budget };
   if (!turn.truncated) return { ...turn, body: buildSeedTurn(params, seed) };
   try {

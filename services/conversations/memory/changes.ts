@@ -1,7 +1,6 @@
 import { existsSync, rmSync, statSync } from 'node:fs';
 import type { MemoryFile, MemoryWriteInput } from '#bridge';
-import { errorMessage } from '#services/base';
-import { writeFileAtomic } from '#services/db';
+import { errorMessage, writeFileAtomic } from '#services/base';
 import { broadcastChange, changeMemories } from './broadcast';
 import { DEFAULT_PROJECT_SLUG, ensureProjectDir, isSamePath, listMemoryPaths, memoryFilePath } from './folders';
 import { asMemoryType, serializeMemoryMarkdown, trimmedText } from './format';

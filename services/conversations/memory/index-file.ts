@@ -3,8 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { MemoryFile } from '#bridge';
-import { errorCode, errorMessage } from '#services/base';
-import { writeFileAtomic } from '#services/db';
+import { errorCode, errorMessage, writeFileAtomic } from '#services/base';
 import { DEFAULT_PROJECT_SLUG, listProjectSlugs, projectDir } from './folders';
 
 const MEMORY_INDEX_FILENAME = 'MEMORY.md';

@@ -2,8 +2,8 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { cutText, errorMessage } from '#services/base';
-import { getDb, writeFileAtomic } from '#services/db';
+import { cutText, errorMessage, writeFileAtomic } from '#services/base';
+import { getDb } from '#services/db';
 import { DESCRIPTION_MAX_CHARS } from './entries';
 import { DEFAULT_PROJECT_SLUG, memoryBaseDir, memoryFilePath } from './folders';
 import { serializeMemoryMarkdown } from './format';

@@ -68,7 +68,7 @@ function writeRows(gone: string[], changed: MemoryFile[]): void {
 }
 
 function attempt<Result>(work: () => Result): Result | undefined {
-  if (loss.holds()) return undefined;
+  if (loss.isLost()) return undefined;
   try {
     return work();
   } catch (error) {
@@ -79,6 +79,6 @@ function attempt<Result>(work: () => Result): Result | undefined {
 }
 
 function activateFallback(error: unknown): void {
-  loss.note();
+  loss.markLost();
   console.warn(`[memory-store] SQLite mirror unavailable, falling back to memory: ${errorMessage(error) || 'unknown'}`);
 }

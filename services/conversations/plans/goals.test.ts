@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Goal, GoalAction, GoalTransitionRequest } from '#bridge';
-import { getDb, patchSettings } from '#services/db';
+import { getDb } from '#services/db';
+import { patchSettings } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import { goalLoopTransitionHandler } from './goal-loop';
 import { bindGoalLoop, createGoal, getGoal, listGoals, transitionGoal, updateGoal } from './goals';

@@ -7,7 +7,7 @@ import {
   type GoalTransitionRequest,
 } from '#bridge';
 import { perRun } from '#platform';
-import { readSettings } from '#services/db';
+import { readSetting } from '#services/settings';
 import { applyGoalLoopTransition } from './goal-loop';
 import { afterTransition, type NewGoal, openGoal, withRunningSpan } from './lifecycle';
 import { loadState, removeGoal, saveGoal } from './persistence';
@@ -101,7 +101,7 @@ function permittedGoal(key: string, { goalId, action, actor }: GoalTransitionReq
   if (actor === 'model' && (action === 'abort' || action === 'clear')) {
     throw new Error(`update_goal: model authority cannot ${action} a goal.`);
   }
-  if ((action === 'start' || action === 'resume') && goal.loopId && readSettings().loopsEnabled !== true) {
+  if ((action === 'start' || action === 'resume') && goal.loopId && !readSetting('loopsEnabled')) {
     throw new Error('update_goal: loops are disabled; the goal-owned loop cannot be started.');
   }
   return goal;

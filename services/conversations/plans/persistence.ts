@@ -58,16 +58,16 @@ function write(change: (db: Db) => void, steerLoop?: () => void): void {
       change(db);
     }),
   );
-  if (loss.holds()) steerLoop?.();
+  if (loss.isLost()) steerLoop?.();
 }
 
 function unlessLost<T>(work: () => T): T | undefined {
-  if (loss.holds()) return undefined;
+  if (loss.isLost()) return undefined;
   try {
     return work();
   } catch (error) {
     if (!isDbUnavailableError(error)) throw error;
-    loss.note();
+    loss.markLost();
     const reason = errorMessage(error) || 'unknown';
     console.warn(`[plan-goal-persistence] persistence unavailable, falling back to memory: ${reason}`);
     return undefined;

@@ -2,13 +2,12 @@ import { mkdirSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BackupInfo, BackupReason } from '#bridge';
-import { renameWithRetry } from '../atomic-file';
+import { renameWithRetry, reportEvent } from '#services/base';
 import { checkpoint } from '../checkpoint';
-import { dbPath } from '../db-path';
 import { passphraseOf } from '../encryption/open';
-import { recordDbEvent } from '../event-recorder';
 import { removeDatabaseFile, removeSidecars } from '../file-swap';
 import { inTurn } from '../maintenance-queue';
+import { dbPath } from '../state';
 import { backupDir, describeBackup, todaysBackupPath } from './folder';
 import { flushFile, runJob } from './jobs';
 
@@ -42,7 +41,7 @@ export function createBackup(reason: BackupReason): Promise<BackupInfo> {
 
     const backup = { ...describeBackup(path), reason };
     const payload = { path, bytes: backup.bytes, reason };
-    recordDbEvent({ type: 'persistence.backup', actorKind: 'system', severity: 'info', payload });
+    reportEvent({ type: 'persistence.backup', actorKind: 'system', severity: 'info', payload });
     return backup;
   });
 }

@@ -3,13 +3,12 @@ import { existsSync, realpathSync } from 'node:fs';
 import { chmod, copyFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { RestoreResult } from '#bridge';
-import { errorCode } from '#services/base';
+import { errorCode, reportEvent } from '#services/base';
 import { closeDb, getDb, isPersistenceReadOnlyMode, setPersistenceReadOnlyMode } from '../connection';
-import { dbPath } from '../db-path';
 import { isWrongKey, type Passphrase, passphraseInForce, passphraseOf } from '../encryption/open';
-import { recordDbEvent } from '../event-recorder';
 import { fileTimestamp, removeDatabaseFile, swapDatabaseFile } from '../file-swap';
 import { inTurn } from '../maintenance-queue';
+import { dbPath } from '../state';
 import { BACKUP_FILE_PATTERN, backupDir } from './folder';
 import { flushFile, runJob } from './jobs';
 
@@ -44,7 +43,7 @@ async function restore(backupPath: string): Promise<RestoreResult> {
     await stage(backupPath, staged);
     const movedTo = install(staged);
     const payload = { fromPath: backupPath, toPath: dbPath(), movedTo };
-    recordDbEvent({ type: 'persistence.recovery', actorKind: 'user', severity: 'warning', payload });
+    reportEvent({ type: 'persistence.recovery', actorKind: 'user', severity: 'warning', payload });
     return { movedTo, restoredFrom: backupPath, restoredAt: Date.now() };
   } finally {
     try {

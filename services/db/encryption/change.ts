@@ -4,13 +4,12 @@
 
 import { copyFileSync, existsSync, statSync } from 'node:fs';
 import { userDataPath } from '#services/base';
+import { hasPlaintextConsent, isEncryptionAvailable, PlaintextConsentRequiredError } from '#services/settings';
 import { closeDb, setPersistenceReadOnlyMode } from '../connection';
-import { dbPath } from '../db-path';
 import { fileTimestamp, removeDatabaseFile, swapDatabaseFile } from '../file-swap';
-import { hasPlaintextConsent, PlaintextConsentRequiredError } from '../key-store';
-import { isEncryptionAvailable } from '../keys-file';
 import { inTurn } from '../maintenance-queue';
 import type { Db } from '../sqlite';
+import { dbPath } from '../state';
 import { isDatabaseEncrypted, markEncrypted } from './marker';
 import { openWithPassphrase, type Passphrase } from './open';
 import {

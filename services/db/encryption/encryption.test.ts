@@ -2,15 +2,9 @@ import { copyFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { persistence } from '#bridge';
-import {
-  closeDb,
-  dbPath,
-  getDb,
-  getKey,
-  grantPlaintextConsent,
-  registerPersistenceHandlers,
-  setKey,
-} from '#services/db';
+import { closeDb, dbPath, getDb, registerPersistenceHandlers } from '#services/db';
+import * as keysFile from '#services/settings';
+import { getKey, grantPlaintextConsent, setKey } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import {
   addChunks,
@@ -22,7 +16,6 @@ import {
   SAMPLE_TEXT,
   taskIds,
 } from '#tests/persistence';
-import * as keysFile from '../keys-file';
 import { openSqlite } from '../sqlite';
 import * as marker from './marker';
 import { openWithPassphrase } from './open';

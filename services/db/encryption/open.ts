@@ -5,8 +5,8 @@
 // Nothing here may call `getDb` or record an event, since it runs while the database is being opened.
 
 import { errorCode, errorMessage } from '#services/base';
-import { dbPath } from '../db-path';
 import { type Db, type OpenOptions, openSqlite } from '../sqlite';
+import { dbPath } from '../state';
 import { isDatabaseEncrypted, markEncrypted } from './marker';
 import { promotePendingPassphrase, readPendingPassphrase, readStoredPassphrase } from './passphrase';
 

@@ -4,7 +4,14 @@
 import { readFileSync } from 'node:fs';
 import type { Fields } from '#bridge';
 import { asString, errorCode, isRecord, parseJson } from '#services/base';
-import { decodeEntry, encodeEntry, getKeysPath, isEncryptionAvailable, isPlainEntry, writeKeys } from '../keys-file';
+import {
+  decodeEntry,
+  encodeEntry,
+  getKeysPath,
+  isEncryptionAvailable,
+  isPlainEntry,
+  writeKeys,
+} from '#services/settings';
 
 export const ENCRYPTION_PROVIDER = 'encryption';
 /** Holds a new passphrase from before the swap until after it, so that a crash between the two loses neither. */

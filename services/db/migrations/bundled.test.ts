@@ -1,9 +1,9 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
-import type { Job } from '#tests/children/query-database';
 import { tempFolder } from '#tests/temp';
 import { bundleForNode } from '../../../scripts/bundle.js';
+import type { Job } from '../../../tests/children/query-database';
 
 const BUNDLE = 'dist/test/query-database.js';
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { type BackgroundShellArgs, type Fields, monitor, shellBg, unexposed } from '#bridge';
 import type { NativeTool } from '#services/base';
-import { setActiveWorkspace } from '#services/db';
+import { setActiveWorkspace } from '#services/settings';
 import { HOSTS, isAlive, put, recordedPids } from '#tests/commands';
 import { useDatabase } from '#tests/database';
 import { tempFolder } from '#tests/temp';

@@ -1,6 +1,6 @@
 import { monitor, shellBg, unexposed } from '#bridge';
 import { handle, push } from '#services/base';
-import { getActiveWorkspace } from '#services/db';
+import { getActiveWorkspace } from '#services/settings';
 import { lineAllowance } from './line-allowance';
 import { destroyMonitor, listMonitors, monitorBus, readMonitor, startMonitor, stopMonitor } from './monitors';
 import {

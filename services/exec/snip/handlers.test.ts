@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { snip } from '#bridge';
-import { getDb, readSettings } from '#services/db';
+import { getDb } from '#services/db';
+import { readSettings } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import { registerSnipHandlers } from './handlers';
 import { shutdownFilterLoader } from './loader';

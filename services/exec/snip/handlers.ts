@@ -1,7 +1,7 @@
 import { type SnipDiscovery, snip } from '#bridge';
 import { desktop } from '#platform';
 import { handle } from '#services/base';
-import { patchSettings, readSettings } from '#services/db';
+import { patchSettings, readSetting } from '#services/settings';
 import { categoryFor } from './categories';
 import { getUserFilterDir, listAllFilters, reloadAllFilters } from './loader';
 import { clearAll, getRecent, getStats, getUnfilteredCommands, ONE_DAY_MS } from './tracking';
@@ -11,7 +11,7 @@ const DISCOVERY_DAYS = { usual: 7, most: 365 };
 const SUGGESTIONS = { usual: 20, most: 100 };
 
 export function registerSnipHandlers(): void {
-  handle(snip.stats, () => getStats(readSettings().snipEnabled !== false, Date.now()));
+  handle(snip.stats, () => getStats(readSetting('snipEnabled'), Date.now()));
   handle(snip.recent, (payload?) => getRecent(countWithin(RECENT_EVENTS, payload?.limit)));
   handle(snip.listFilters, listAllFilters);
   handle(snip.setEnabled, (payload?) => ({ enabled: storeSwitch('snipEnabled', payload?.enabled) }));

@@ -1,11 +1,8 @@
-import { type IpcResult, type Request, terminal } from '#bridge';
-import { desktop, getMainWindow } from '#platform';
-import { asString, errorMessage, handle, slot } from '#services/base';
-import { getActiveWorkspace } from '#services/db';
+import { terminal } from '#bridge';
+import { getMainWindow } from '#platform';
+import { asString, handle, RequestFailure } from '#services/base';
+import { getTaskWorkspace } from '#services/conversations';
 import { ptyKill, ptyResize, ptySnapshot, ptySpawn, ptyWrite } from './sessions';
-
-/** The folder a task works in. It may throw, as for a task that no longer exists. */
-export const taskWorkspace = slot<(conversationId: string) => string>('taskWorkspace', getActiveWorkspace);
 
 export function registerTerminalHandlers(): void {
   handle(terminal.snapshot, (args) => {
@@ -16,26 +13,19 @@ export function registerTerminalHandlers(): void {
     if (!asString(args?.id)) throw new Error('id required');
     if (!getMainWindow()) throw new Error('no window');
     const { id, conversationId = null, shellKind } = args;
-    const cwd =
-      conversationId === null ? (asString(args.cwd) ?? getActiveWorkspace()) : taskWorkspace.get()(conversationId);
+    const cwd = (conversationId === null && asString(args.cwd)) || getTaskWorkspace(conversationId);
     return ptySpawn(id, { cwd, shellKind, conversationId });
   });
-  handleAttempt(terminal.write, (args) => {
+  handle(terminal.write, (args) => {
     if (!args?.id || typeof args.data !== 'string') throw new Error('id and data required');
-    return ptyWrite(args.id, args.data);
+    return reached(ptyWrite(args.id, args.data));
   });
   handle(terminal.resize, (args) => ptyResize(args?.id, args?.cols, args?.rows));
-  handleAttempt(terminal.kill, (args) => ptyKill(args?.id));
+  handle(terminal.kill, (args) => reached(ptyKill(args?.id)));
 }
 
-/** Like `handle`, but the outcome is both the answer's success and its data: false is a failure without a text. */
-function handleAttempt<Args>({ channel }: Request<never, boolean, [Args]>, attempt: (args: Args) => boolean): void {
-  desktop().requests.handle(channel, async (args) => {
-    try {
-      const done = attempt(args as Args);
-      return { success: done, data: done } as IpcResult;
-    } catch (error) {
-      return { success: false, error: errorMessage(error) };
-    }
-  });
+/** An id without a running shell is a failure that has no text. */
+function reached(wasRunning: boolean): true {
+  if (!wasRunning) throw new RequestFailure('', { data: false });
+  return true;
 }

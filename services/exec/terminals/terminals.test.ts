@@ -1,19 +1,21 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type TerminalSpawnArgs, terminal } from '#bridge';
-import { setActiveWorkspace } from '#services/db';
+import { createConversation } from '#services/conversations';
+import { setActiveWorkspace } from '#services/settings';
 import { isAlive, put, recordedPids } from '#tests/commands';
-import { useDesktop } from '#tests/desktop';
+import { useDatabase } from '#tests/database';
+import { addTask } from '#tests/persistence';
 import { tempFolder } from '#tests/temp';
 import { killAllProcessGroups } from '../launch/process-group';
 import { executeShellCommand } from '../one-shot';
-import { registerTerminalHandlers, taskWorkspace } from './handlers';
+import { registerTerminalHandlers } from './handlers';
 import { readThreadTerminalTool } from './read-tool';
 import { ptyGetBuffer, ptyKillAll, ptyListSessions, ptySnapshot, ptySpawn } from './sessions';
 import { shellForKind } from './shell-for-kind';
 
-const desktop = useDesktop();
+const desktop = useDatabase();
 const id = 'one';
 let home: string;
 
@@ -80,8 +82,8 @@ describe.each(['bash', 'zsh'])('%s', (shell) => {
     await type(`trap '' HUP; echo $$ >> pids; ${STUBBORN_JOB} & ${STUBBORN_JOB}\r`);
     await expect.poll(livingJobs).toHaveLength(3);
     await end();
-    expect(await desktop.ask(terminal.write, { id, data: 'x' })).toEqual({ success: false, data: false });
-    expect(await desktop.ask(terminal.kill, { id })).toEqual({ success: false, data: false });
+    expect(await desktop.ask(terminal.write, { id, data: 'x' })).toEqual({ success: false, data: false, error: '' });
+    expect(await desktop.ask(terminal.kill, { id })).toEqual({ success: false, data: false, error: '' });
     await expect.poll(livingJobs).toEqual([]);
     await expect.poll(exits).toEqual([{ id, code: null, signal: 'SIGKILL' }]);
     expect(ptyGetBuffer(id)).toMatch(/\r\n\[shell exited\]\r\n$/);
@@ -155,8 +157,8 @@ test.each([
 
 test("a task's terminal starts in the task's workspace, and bad requests are refused", async () => {
   const folder = tempFolder();
-  onTestFinished(taskWorkspace.fill(() => folder));
-  const spawned = await spawn({ conversationId: 'task', cwd: '/', shellKind: 'wsl' });
+  const task = createConversation('m', { worktreePath: folder });
+  const spawned = await spawn({ conversationId: task.id, cwd: '/', shellKind: 'wsl' });
   expect(spawned).toEqual({ cwd: folder, shell: '/bin/bash', shellKind: 'wsl' });
 
   await expect(spawn({ id: '' })).rejects.toThrow('id required');
@@ -170,6 +172,7 @@ test("a task's terminal starts in the task's workspace, and bad requests are ref
 test("a model reads the end of its own task's terminals only", async () => {
   const read = (conversationId?: string, terminal_id?: string) =>
     readThreadTerminalTool.handler({ terminal_id }, { conversationId });
+  for (const task of ['task', 'other']) addTask(task, 0);
   useScript('read line');
   await spawn({ id: 'quiet', conversationId: 'task' });
   await spawn({ id: 'foreign', conversationId: 'other' });

@@ -2,7 +2,7 @@ import { APIError, type OpenAI } from 'openai';
 import { Stream } from 'openai/streaming';
 import type { Fields, StreamVitals } from '#bridge';
 import { asString, isRecord } from '#services/base';
-import { hideKey } from '../transport';
+import { hideKey } from '../endpoints/transport';
 import { controllerUnder } from './abort';
 import { firstChoice, reasoningDetailsText } from './choice';
 import { NO_COMPLETION, StreamInactivityError, tracedError } from './errors';

@@ -1,10 +1,10 @@
 import { getEventListeners } from 'node:events';
 import { expect, test } from 'vitest';
-import { patchSettings, setKey } from '#services/db';
 import { listEvents } from '#services/event-log';
+import { patchSettings, setKey } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import { type Reply, useProvider } from '#tests/provider';
-import { getClientForProvider } from '../clients';
+import { getClientForProvider } from '../endpoints/clients';
 import { chatOnce } from './once';
 import type { ApiMessage } from './types';
 

@@ -1,14 +1,13 @@
 import { APIConnectionTimeoutError, APIError, type OpenAI } from 'openai';
 import { asString, isRecord } from '#services/base';
-import { providerChatExtras } from '../chat-extras';
-import { getClientForProvider } from '../clients';
-import { resolveModel } from '../resolve-model';
-import { hideKey } from '../transport';
+import { getClientForProvider } from '../endpoints/clients';
+import { hideKey } from '../endpoints/transport';
+import { resolveModel } from '../models/resolve-model';
 import { controllerUnder } from './abort';
 import { firstChoice, reasoningDetailsText } from './choice';
 import { NO_COMPLETION, tracedError } from './errors';
+import { providerChatExtras, tokenLimit } from './extras';
 import { startRequestLog } from './request-log';
-import { tokenLimit } from './token-limit';
 import type { ApiMessage, ChatOnceResult, ModelRequestAudit } from './types';
 
 /** One completion without streaming, tools or retries. */

@@ -1,16 +1,15 @@
 import type { OpenAI } from 'openai';
 import type { ApiToolCall, ModelDescriptor, ModelParams } from '#bridge';
 import { asPositiveInt, errorMessage } from '#services/base';
-import { providerChatExtras } from '../chat-extras';
-import { getClientForProvider } from '../clients';
-import { readStreamInactivityMs } from '../provider-settings';
-import { resolveModel } from '../resolve-model';
-import { resolveProviderDescriptor } from '../resolve-provider';
+import { getClientForProvider } from '../endpoints/clients';
+import { readStreamInactivityMs } from '../endpoints/provider-settings';
+import { resolveProviderDescriptor } from '../endpoints/resolve-provider';
+import { resolveModel } from '../models/resolve-model';
 import { pause } from './abort';
 import { Attempt } from './attempt';
 import { httpStatusOf, StreamInactivityError } from './errors';
+import { providerChatExtras, tokenLimit } from './extras';
 import { type RequestLog, startRequestLog } from './request-log';
-import { tokenLimit } from './token-limit';
 import type { ApiMessage, ApiTool, ChatStreamCallbacks, ModelRequestAudit } from './types';
 
 const MAX_RETRIES = 3;

@@ -5,7 +5,7 @@
 import { createInterface } from 'node:readline';
 import { createDesktop } from '#platform/desktop';
 import { startApplication } from '../../../app/start';
-import type { Probed } from '../../probe';
+import type { Probed } from '../../kit/probe';
 
 const desktop = createDesktop();
 const probed: Probed = { ...desktop, main: () => desktop.windows.main()!, registered: [], notes: [] };

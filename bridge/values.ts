@@ -1,0 +1,32 @@
+// Small helpers for texts and untrusted values, which the back end and the interface both need.
+
+import type { Fields } from './records/common';
+
+/** The first `maxUnits` UTF-16 code units, or one fewer where the cut would leave half a surrogate pair. */
+export function cutText(text: string, maxUnits: number): string {
+  if (text.length <= maxUnits) return text;
+  const splitsPair = (text.codePointAt(maxUnits - 1) ?? 0) > 0xffff;
+  return text.slice(0, splitsPair ? maxUnits - 1 : maxUnits);
+}
+
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+export function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The value when it is a text that is not empty. */
+export function asString(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}
+
+/** The parsed value, or undefined when there is no text or it is not JSON. */
+export function parseJson(text: string | null | undefined): unknown {
+  try {
+    return text ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}

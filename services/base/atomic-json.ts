@@ -1,0 +1,43 @@
+import { readFileSync } from 'node:fs';
+import type { Fields } from '#bridge';
+import { renameWithRetry, writeFileAtomic } from './atomic-file';
+import { errorCode, isRecord, parseJson } from './values';
+
+export interface GuardedRead {
+  value: Fields | null;
+  corrupt: boolean;
+  /** Where the corrupt file was moved. */
+  preservedAs?: string;
+}
+
+export function writeJsonAtomic(path: string, value: unknown, options?: { mode?: number }): void {
+  writeFileAtomic(path, JSON.stringify(value, null, 2), options);
+}
+
+/**
+ * Reads a file that holds one JSON object; anything else is moved aside. No value means that the path is
+ * free to be written. A file that cannot be read or moved is not an empty file, so that throws.
+ */
+export function readJsonGuarded(path: string): GuardedRead {
+  let value: unknown = null;
+  try {
+    value = parseJson(readFileSync(path, 'utf8'));
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  }
+  if (value === null || isRecord(value)) return { value, corrupt: false };
+  return { value: null, corrupt: true, preservedAs: moveAside(path) };
+}
+
+function moveAside(path: string): string {
+  const preservedAs = `${path}.corrupt-${Date.now()}`;
+  try {
+    renameWithRetry(path, preservedAs);
+  } catch (cause) {
+    const message = `${path} is corrupt JSON and could not be preserved aside`;
+    console.error(`[atomic-json] ${message}`);
+    throw new Error(message, { cause });
+  }
+  console.error(`[atomic-json] ${path} was corrupt JSON; preserved as ${preservedAs} — falling back to defaults`);
+  return preservedAs;
+}

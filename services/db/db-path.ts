@@ -1,5 +1,0 @@
-import { userDataPath } from '#services/base';
-
-export function dbPath(): string {
-  return userDataPath('oskavel.db');
-}

@@ -1,0 +1,35 @@
+import { sha256Hex } from '#services/base';
+import { transaction } from '#services/db';
+import { chunk } from './chunker/chunk';
+import { ensureConversationCollection } from './conversation-collection';
+import { addAttachment } from './store/attachments';
+import { insertChunks } from './store/chunks';
+import { insertDocument, updateDocument } from './store/documents';
+
+const PASTED_TEXT = { sourceKind: 'paste', mime: 'text/plain' } as const;
+
+/** Stores a text in the task's own collection, to be found by its words, and answers the document's id. */
+export function attachText(conversationId: string, displayName: string, text: string): string {
+  const { id: collectionId, chunkSize, chunkOverlap } = ensureConversationCollection(conversationId);
+  addAttachment({ conversationId, collectionId });
+  // A document that lacks its chunks, or is never marked ready, must not stay behind.
+  return transaction(() => {
+    const { id: documentId } = insertDocument({
+      ...PASTED_TEXT,
+      collectionId,
+      displayName,
+      bytes: Buffer.byteLength(text),
+      hashSha256: sha256Hex(text),
+      status: 'chunking',
+    });
+    const chunks = chunk({ ...PASTED_TEXT, text, extension: '.txt' }, { chunkSize, chunkOverlap });
+    insertChunks(chunks.map(({ index, ...passage }) => ({ ...passage, documentId, collectionId, chunkIndex: index })));
+    updateDocument(documentId, {
+      status: 'ready',
+      statusDetail: chunks.length > 0 ? null : 'no extractable content',
+      chunkCount: chunks.length,
+      ingestedAt: Date.now(),
+    });
+    return documentId;
+  });
+}

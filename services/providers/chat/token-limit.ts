@@ -1,8 +1,0 @@
-/** The request member that limits the answer's length. OpenAI's newer models refuse the name that all others take. */
-export function tokenLimit(
-  providerId: string,
-  maxTokens: number | undefined,
-): { max_tokens?: number; max_completion_tokens?: number } {
-  if (maxTokens === undefined) return {};
-  return providerId === 'openai' ? { max_completion_tokens: maxTokens } : { max_tokens: maxTokens };
-}

@@ -1,0 +1,29 @@
+export { clearActiveWorkspace, getActiveWorkspace, setActiveWorkspace } from './active-workspace';
+export { FIXED_KEY_NAMES } from './key-names';
+export {
+  deleteKey,
+  getKey,
+  grantPlaintextConsent,
+  hasKey,
+  hasPlaintextConsent,
+  PlaintextConsentRequiredError,
+  setKey,
+} from './key-store';
+export {
+  decodeEntry,
+  encodeEntry,
+  getKeysPath,
+  isEncryptionAvailable,
+  isPlainEntry,
+  readKeys,
+  writeKeys,
+} from './keys-file';
+export { readSetting } from './read-setting';
+export {
+  patchSettings,
+  readSettings,
+  settingsPath,
+  storedSettings,
+  updateSettings,
+  writeSettingsFile,
+} from './settings-file';

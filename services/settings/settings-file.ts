@@ -1,0 +1,50 @@
+import { statSync } from 'node:fs';
+import type { AppSettings, Fields } from '#bridge';
+import { readJsonGuarded, userDataPath, writeJsonAtomic } from '#services/base';
+
+/** The time alone misses two changes within one tick of the file system's clock. */
+let cache: { path: string; mtimeMs: number; size: number; ino: number; settings: Fields } | undefined;
+
+export function settingsPath(): string {
+  return userDataPath('settings.json');
+}
+
+/**
+ * The settings as stored: without defaults, and unchecked, since people edit the file by hand. Never fails,
+ * and costs one `stat` while the file is unchanged. Nested values are shared with the cache: do not change them.
+ */
+export function readSettings(): Fields {
+  try {
+    return storedSettings();
+  } catch {
+    return {};
+  }
+}
+
+/** Replaces the whole file with what `change` makes of it. Throws, and writes nothing, when it cannot be read. */
+export function updateSettings(change: (stored: Fields) => Fields): void {
+  writeJsonAtomic(settingsPath(), change(storedSettings()));
+  cache = undefined;
+}
+
+/** Each member replaces the stored one whole: maps and lists are not merged. */
+export function patchSettings(patch: Partial<AppSettings>): void {
+  updateSettings((stored) => ({ ...stored, ...patch }));
+}
+
+/** Never pass it a changed `readSettings()`: that is empty after a failed read, and every setting would be lost. */
+export function writeSettingsFile(settings: Fields): void {
+  updateSettings(() => settings);
+}
+
+/** Like `readSettings`, but throws when the file cannot be read. */
+export function storedSettings(): Fields {
+  const path = settingsPath();
+  const stats = statSync(path, { throwIfNoEntry: false });
+  if (!stats) return {};
+  const { mtimeMs, size, ino } = stats;
+  if (cache?.path !== path || cache.mtimeMs !== mtimeMs || cache.size !== size || cache.ino !== ino) {
+    cache = { path, mtimeMs, size, ino, settings: readJsonGuarded(path).value ?? {} };
+  }
+  return { ...cache.settings };
+}

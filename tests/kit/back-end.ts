@@ -1,0 +1,80 @@
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { bundleForNode } from '../../scripts/bundle.js';
+import { REPOSITORY } from './fakes/desktop';
+import { tempFolder } from './temp';
+
+const ADDRESS_LINE = /^Open (\S+) in a browser on this machine\.$/gm;
+/** Tests stay out of the developer's own keyring; `startKeyring` gives them another. */
+const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent' };
+
+export interface BackEndOptions {
+  userData?: string;
+  /** Laid over this process's environment; undefined removes a variable. */
+  env?: NodeJS.ProcessEnv;
+  /** A TypeScript file to run in place of app/main.ts; a relative path counts from the repository. */
+  entry?: string;
+  /** A fresh folder by default, since it is the workspace until one is chosen. */
+  cwd?: string;
+}
+
+export type BackEnd = Awaited<ReturnType<typeof startBackEnd>>;
+
+/** The built program as a process, in the address mode unless `env` says otherwise. */
+export async function startBackEnd({ userData = tempFolder(), cwd = tempFolder(), env, entry }: BackEndOptions = {}) {
+  const script = join(REPOSITORY, 'dist', entry ? `test/${randomUUID()}.js` : 'main.js');
+  if (entry) await bundleForNode({ entryPoints: [resolve(REPOSITORY, entry)], outfile: script, sourcemap: false });
+
+  const startedAt = Date.now();
+  const child = spawn(process.execPath, [script], {
+    cwd,
+    env: { ...process.env, ...NO_KEYRING, OSKAVEL_USER_DATA: userData, OSKAVEL_NO_WINDOW: '1', ...env },
+  });
+  let output = '';
+  let addressesTaken = 0;
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => {
+      output += text;
+    });
+  }
+  let running = true;
+  /** The exit status, or null after a kill. */
+  const exited = once(child, 'close').then(([status]): number | null => {
+    running = false;
+    if (entry) rmSync(script, { force: true });
+    return status;
+  });
+  const signal = (name: NodeJS.Signals) => {
+    child.kill(name);
+    return exited;
+  };
+
+  /** Waits until a global pattern matches the output `skip` + 1 times, and answers the last match's first group. */
+  async function printed(pattern: RegExp, skip = 0): Promise<string> {
+    for (; ; await sleep(5)) {
+      const match = [...output.matchAll(pattern)][skip];
+      if (match) return match[1] ?? match[0];
+      if (!running) throw new Error(`The program ended without printing ${pattern}:\n${output}`);
+    }
+  }
+
+  return {
+    userData,
+    startedAt,
+    pid: child.pid!,
+    stdin: child.stdin,
+    exited,
+    /** Everything printed so far, on both streams. */
+    output: () => output,
+    printed,
+    /** Waits for a printed address that was not handed out yet. */
+    nextAddress: () => printed(ADDRESS_LINE, addressesTaken++),
+    /** Ctrl+C. Answers the exit status. */
+    stop: () => signal('SIGINT'),
+    kill: () => signal('SIGKILL'),
+  };
+}
