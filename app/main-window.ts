@@ -3,6 +3,7 @@ import { type AppWindow, desktop, getMainWindow, revealWindow } from '#platform'
 import { errorMessage, push } from '#services/base';
 import { openExternal } from './external-links';
 import { closeSplashWhenReady, createSplashWindow } from './splash';
+import { handleWindowClose, rebuildMenu } from './tray';
 import { MIN_HEIGHT, MIN_WIDTH, persistBounds, readSavedBounds } from './window-bounds';
 
 const WEB_ADDRESS = /^https?:\/\//i;
@@ -44,6 +45,8 @@ function createWindow(splash?: AppWindow): void {
     if (WEB_ADDRESS.test(url)) opener.url(url).catch(() => {});
   });
   persistBounds(window);
+  window.on('close', (event) => handleWindowClose(window, event));
+  for (const event of ['show', 'hide', 'minimize', 'restore', 'closed'] as const) window.on(event, rebuildMenu);
   window.on('maximize', () => push(windowControls.onMaximizedChanged, true));
   window.on('unmaximize', () => push(windowControls.onMaximizedChanged, false));
   window.loadInterface();

@@ -12,20 +12,44 @@ import { registerPersistenceHandlers } from '#services/db';
 import { registerEventsHandlers } from '#services/event-log';
 import { registerMonitorHandlers, registerSnipHandlers, registerTerminalHandlers } from '#services/exec';
 import { registerModelHandlers, registerSettingsHandlers } from '#services/providers';
+import { registerStatusLineHandlers } from '#services/settings';
+import {
+  registerAskUserHandlers,
+  registerHooksHandlers,
+  registerPermissionsHandlers,
+  registerToolsHandlers,
+} from '#services/tools';
+import {
+  registerChatHandlers,
+  registerNotificationsHandlers,
+  registerSessionsMessagingHandlers,
+  registerTurnControlHandlers,
+} from '#services/turns';
+import { registerUpdateHandlers } from './updater';
 
 /** Some families do more than register, so the order matters. */
 const REQUEST_FAMILIES: (() => void)[] = [
+  registerUpdateHandlers,
+  registerChatHandlers,
+  registerTurnControlHandlers,
   registerConversationHandlers,
   registerSettingsHandlers,
   registerModelHandlers,
   registerMemoryHandlers,
   registerArtifactHandlers,
   registerTerminalHandlers,
+  registerHooksHandlers,
   registerProjectsHandlers,
+  registerToolsHandlers,
+  registerPermissionsHandlers,
   registerPlanHandlers,
   registerEventsHandlers,
   registerChaptersHandlers,
   registerMonitorHandlers,
+  registerNotificationsHandlers,
+  registerSessionsMessagingHandlers,
+  registerAskUserHandlers,
+  registerStatusLineHandlers,
   registerSnipHandlers,
   registerPersistenceHandlers,
 ];

@@ -1,5 +1,5 @@
 import type { Off } from '#bridge';
-import { getMainWindow } from '#platform';
+import { onPageStarted } from '#platform';
 import { errorMessage } from '#services/base';
 
 /** Both steps may be asynchronous. A service that fails to start is absent for this run; the program goes on. */
@@ -23,8 +23,8 @@ export function withStopper(name: string, start: () => Off): Service {
 export async function startServices(services: Service[]): Promise<void> {
   const early = services.filter(({ opensDatabase }) => !opensDatabase);
   const late = services.filter(({ opensDatabase }) => opensDatabase);
-  const off = getMainWindow()?.on('page-started', () => {
-    off?.();
+  const off = onPageStarted(() => {
+    off();
     setImmediate(runEach, late, 'start');
   });
   await runEach(early, 'start');

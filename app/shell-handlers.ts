@@ -44,7 +44,7 @@ function openPath(path: unknown): never {
   throw new Error('Path is outside the active workspace. File access is confined to the project root.');
 }
 
-/** A packaged program lies in a folder named "app", which says nothing: the executable's folder stands for it. */
+/** A packaged program lies in a folder named "app", which tells the user nothing: the executable's folder stands for it. */
 function workingFolder() {
   const { path, name } = desktop().app;
   const fullPath = basename(path('app')) === 'app' ? dirname(path('exe')) : path('app');

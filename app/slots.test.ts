@@ -5,8 +5,8 @@ import { fillSlots } from './slots';
 
 /** The slots that wait for a domain that is not built yet, and that domain. */
 const AWAITED_OWNERS: Record<string, string> = {
-  runningTurns: 'turns',
   goalLoopTransitionHandler: 'loops',
+  mcpTools: 'extensions',
 };
 
 test('every slot whose owner exists is filled', async () => {

@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs';
-import { type AppWindow, desktop } from '#platform';
+import { type AppWindow, desktop, FIRST_WINDOW } from '#platform';
 import { errorMessage, resourcePath } from '#services/base';
 
 /** Counted from the start of the process. */
 const SPLASH_MIN_MS = 3000;
-const SPLASH_SIZE = 540;
 
 export function createSplashWindow(): AppWindow {
-  const splash = desktop().windows.create({ bridge: false, width: SPLASH_SIZE, height: SPLASH_SIZE });
+  const { width, height } = FIRST_WINDOW;
+  const splash = desktop().windows.create({ bridge: false, width, height });
   splash.loadHtml(splashPage());
   return splash;
 }
@@ -25,9 +25,9 @@ export function closeSplashWhenReady(splash: AppWindow | undefined, main: AppWin
 
 function splashPage(): string {
   return `<!doctype html>
-<title>Oskavel</title>
+<title>${FIRST_WINDOW.title}</title>
 <style>
-  body { margin: 0; height: 100vh; overflow: hidden; display: grid; place-items: center; background: #0f1115 }
+  body { margin: 0; height: 100vh; overflow: hidden; display: grid; place-items: center; background: ${FIRST_WINDOW.background} }
   img { max-width: 100vw; max-height: 100vh; animation: appear 600ms ease-out }
   @keyframes appear { from { opacity: 0; scale: 0.96 } }
 </style>

@@ -1,17 +1,17 @@
-import { realpathSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { dirname } from 'node:path';
 import { app as appChannels } from '#bridge';
 import { type App, type Desktop, installDesktop } from '#platform';
 import { createDesktop } from '#platform/desktop';
 import { errorMessage, push } from '#services/base';
 import { flushTrace, trace } from '#services/db';
 import { openWindows, revealMainWindow } from './main-window';
+import { quitForGood } from './quit';
 import { registerAllIpcHandlers } from './request-families';
 import { startServices, stopServices } from './service-life';
 import { SERVICES } from './services';
 import { registerShellHandlers } from './shell-handlers';
 import { fillSlots } from './slots';
+import { leaveUnfitWorkingDirectory } from './working-directory';
+import { registerTools } from './tool-catalogue';
 
 const ARTIFACT_POLICY = "default-src 'self' 'unsafe-inline' 'unsafe-eval'; connect-src 'none'; img-src 'self' data:;";
 
@@ -39,6 +39,7 @@ async function becomeReady({ app, network }: Desktop): Promise<void> {
   // Before anything that may open the database: when that fails, the window is there to say so.
   openWindows();
   fillSlots();
+  registerTools();
   registerShellHandlers();
   registerAllIpcHandlers();
   await startServices(SERVICES);
@@ -60,12 +61,6 @@ function keepDebuggerClosed(): void {
   process.on('SIGUSR1', () => {});
 }
 
-/** The working directory is the workspace until the user picks one, and tools may write anywhere below that. */
-function leaveUnfitWorkingDirectory(app: App): void {
-  const folder = process.cwd();
-  if (folder === dirname(folder) || folder === realpathSync(app.path('app'))) process.chdir(homedir());
-}
-
 function traceBootAndQuit(app: App): void {
   const { version, runtimeVersion } = app;
   trace('main.boot', {
@@ -85,7 +80,7 @@ function followLifecycle(app: App): void {
   app.on('second-instance', revealMainWindow);
   app.on('activate', revealMainWindow);
   if (process.platform !== 'darwin') app.on('window-all-closed', app.quit);
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, app.quit);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quitForGood);
   const off = app.on('will-quit', (event) => {
     event.preventDefault();
     void stopServices(SERVICES).then(() => {

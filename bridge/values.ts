@@ -5,8 +5,12 @@ import type { Fields } from './records/common';
 /** The first `maxUnits` UTF-16 code units, or one fewer where the cut would leave half a surrogate pair. */
 export function cutText(text: string, maxUnits: number): string {
   if (text.length <= maxUnits) return text;
-  const splitsPair = (text.codePointAt(maxUnits - 1) ?? 0) > 0xffff;
-  return text.slice(0, splitsPair ? maxUnits - 1 : maxUnits);
+  return text.slice(0, splitsSurrogatePair(text, maxUnits) ? maxUnits - 1 : maxUnits);
+}
+
+/** Whether the offset lies between the two code units of one character, such as an emoji. */
+export function splitsSurrogatePair(text: string, offset: number): boolean {
+  return (text.codePointAt(offset - 1) ?? 0) > 0xffff;
 }
 
 export function errorMessage(error: unknown): string {

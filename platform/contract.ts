@@ -1,7 +1,10 @@
 // What the back end may ask of the desktop. `platform/desktop` does it with the user's browser,
-// `tests/fakes` in memory.
+// `tests/kit/fakes` in memory.
 
 import type { Bounds, IpcResult, Off } from '#bridge';
+import type { FileFilter, MessageOptions } from './dialogs/calls';
+
+export type { FileFilter, MessageOptions };
 
 export interface Desktop {
   app: App;
@@ -15,6 +18,9 @@ export interface Desktop {
   opener: Opener;
   displays: Displays;
   network: Network;
+  tray: Tray;
+  shortcuts: Shortcuts;
+  updater: Updater;
 }
 
 export interface Preventable {
@@ -25,6 +31,8 @@ export interface App {
   readonly name: string;
   readonly version: string;
   readonly runtimeVersion: string;
+  /** False when the program runs from its sources. */
+  readonly isPackaged: boolean;
   /** Secrets and displays are known when it resolves. Without `interactive` there is no browser and no server. */
   start(options: { interactive: boolean }): Promise<void>;
   /** False when another instance uses this user-data folder; that one gets `second-instance`. */
@@ -48,6 +56,8 @@ export interface Windows {
   main(): AppWindow | null;
   /** False in the address mode, which has the main window alone: `create` throws for any other. */
   canOpen(): boolean;
+  /** `page-started` of whichever window is the main one, now or later. */
+  onPageStarted(listener: () => void): Off;
 }
 
 export interface WindowOptions {
@@ -136,22 +146,6 @@ export interface Requests {
   handle(channel: string, handler: RequestHandler): void;
 }
 
-export interface FileFilter {
-  name: string;
-  extensions: string[];
-}
-
-export interface MessageOptions {
-  type: 'question' | 'warning';
-  title: string;
-  message: string;
-  detail: string;
-  buttons: string[];
-  defaultId: number;
-  /** Also the answer when the dialog is closed or cannot be shown. */
-  cancelId: number;
-}
-
 /** Dialogs are drawn over the main window. Without one they count as cancelled. */
 export interface Dialogs {
   openFiles(options: { filters?: FileFilter[] }): Promise<string[]>;
@@ -195,4 +189,43 @@ export interface Displays {
 export interface Network {
   /** Sets these headers on every served document whose address contains `urlPart`. */
   addHeaders(urlPart: string, headers: Record<string, string>): void;
+}
+
+/** `hint` names a key combination beside the label, and binds nothing. */
+export type TrayEntry = { label: string; hint?: string; click(): void } | 'separator';
+
+/** The icon in the system's tray. Clicks on it open its menu, and are not reported. */
+export interface Tray {
+  /** Rejects with the reason where no icon can be shown. `icon` is the path of a PNG file. */
+  create(options: { icon: string; tooltip: string; menu: TrayEntry[] }): Promise<void>;
+  exists(): boolean;
+  /** Labels and actions can change, the order of entries and separators cannot. Does nothing without an icon. */
+  setMenu(menu: TrayEntry[]): void;
+  destroy(): void;
+}
+
+/** Key combinations that work whichever program has the focus. */
+export interface Shortcuts {
+  /** False when the system refuses the combination, or has no way to bind one. */
+  register(accelerator: Accelerator, onPress: () => void): Promise<boolean>;
+  unregisterAll(): void;
+}
+
+/** A capital letter with Shift and the Command key of macOS, which is the Control key elsewhere. */
+export type Accelerator = `CommandOrControl+Shift+${string}`;
+
+export interface Release {
+  version?: string;
+  releaseDate?: string;
+  releaseNotes?: unknown;
+}
+
+/** For packaged builds. */
+export interface Updater {
+  configure(options: { autoDownload: boolean; installOnQuit: boolean }): void;
+  /** With `notify`, the service itself tells the user when an update is ready. */
+  check(options: { notify: boolean }): Promise<void>;
+  quitAndInstall(): Promise<void>;
+  on(event: 'available' | 'downloaded', listener: (release: Release) => void): Off;
+  on(event: 'error', listener: (error: unknown) => void): Off;
 }

@@ -1,6 +1,8 @@
+import type { Off } from '#bridge';
 import type { App, AppWindow, Desktop } from './contract';
 
 export type * from './contract';
+export { FIRST_WINDOW } from './first-window';
 export { revealWindow } from './reveal';
 
 export class DesktopNotReadyError extends Error {
@@ -25,6 +27,11 @@ export function desktop(): Desktop {
 /** The window that has the bridge, or null while there is none. */
 export function getMainWindow(): AppWindow | null {
   return installed?.windows.main() ?? null;
+}
+
+/** Called for every freshly loaded page, also in a main window created later: the moment to send again what waits. */
+export function onPageStarted(listener: () => void): Off {
+  return desktop().windows.onPageStarted(listener);
 }
 
 /** State that lasts for one run of the program. Another desktop is another run, so every test starts afresh. */

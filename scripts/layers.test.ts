@@ -17,6 +17,19 @@ test.each([
   ['ui/a.tsx', '../platform/index', false],
   ['ui/a.tsx', 'node:fs', false],
   ['bridge/a.ts', 'react', false],
+  ['ui/main.tsx', '#ui/frame', true],
+  ['ui/main.tsx', './kit/styles.css', true],
+  ['ui/state/chat/a.ts', '#ui/kit', true],
+  ['ui/state/chat/a.ts', '../toasts', true],
+  ['ui/kit/a.tsx', 'react-dom/client', true],
+  ['ui/kit/a.test-page.tsx', '#ui/state', true],
+  ['ui/kit/a.tsx', '#ui/state', false],
+  ['ui/kit/a.tsx', '../state/toasts', false],
+  ['ui/kit/a.tsx', '../main', false],
+  ['ui/state/a.ts', 'openai', false],
+  ['platform/page/dialogs/a.ts', '../../link', true],
+  ['platform/page/a.ts', '../server', false],
+  ['platform/server/a.ts', '../page/guards', false],
 ])('%s importing %s is allowed: %s', (file, specifier, allowed) => {
   expect(importViolation(file, specifier) === undefined).toBe(allowed);
 });

@@ -20,13 +20,16 @@ export const TO_TEST = {
   procps: 'ps',
   dbus: 'dbus-daemon',
   'gnome-keyring': 'gnome-keyring-daemon',
+  'haskell-gtk-sni-tray-utils': 'gtk-sni-tray-standalone',
+  // The tray icon's library has no command of its own, and is installed together with the tray above.
+  'libayatana-appindicator3-1': 'gtk-sni-tray-standalone',
 };
 
 /** @param {Record<string, string>} packages */
-export function installSystemPackages(packages) {
+export async function installSystemPackages(packages) {
   const missing = Object.keys(packages).filter((name) => isMissing(name, packages[name]));
   if (missing.length === 0) return;
-  if (process.getuid?.() === 0 && isOnPath('apt-get') && aptInstall(missing)) return;
+  if (process.getuid?.() === 0 && isOnPath('apt-get') && (await aptInstall(missing))) return;
   console.log(
     isOnPath('apt-get')
       ? `Some system packages are missing. Run: sudo apt-get install ${missing.join(' ')}`
@@ -43,12 +46,12 @@ function isOnPath(command) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, command)));
 }
 
-function aptInstall(packages) {
+async function aptInstall(packages) {
   console.log(`Installing ${packages.join(', ')}…`);
-  run('apt-get', ['update', '-qq']);
+  await run('apt-get', ['update', '-qq']);
   return run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', '-o=Dpkg::Use-Pty=0', ...packages], {
     DEBIAN_FRONTEND: 'noninteractive',
   });
 }
 
-if (process.argv[1] === import.meta.filename) installSystemPackages(TO_TEST);
+if (process.argv[1] === import.meta.filename) await installSystemPackages(TO_TEST);

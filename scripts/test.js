@@ -1,25 +1,32 @@
-// Runs every check, says how long each stage took, and ends with the line `N passed, N failed`.
+// `npm test` runs every check, says how long each stage took, and ends with the line `N passed, N failed`.
+// `npm test -- <path…>` runs only the tests of those folders or files, and passes further options on to Vitest.
 
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ROOT, run } from './run.js';
+import { build } from './build.js';
+import { install } from './install.js';
+import { run } from './run.js';
+import { readIfThere } from './steps.js';
 import { installSystemPackages, TO_TEST } from './system-packages.js';
 
+const selection = process.argv.slice(2);
 const summary = [];
 const total = { passed: 0, failed: 0, skipped: 0 };
 
 const node = (...args) => run(process.execPath, args);
 
-const isSetUp = stage('set-up', () => {
-  installSystemPackages(TO_TEST);
-  return node('scripts/setup.js');
-});
-if (isSetUp) {
-  stage('type check', () => node('node_modules/typescript/bin/tsc'));
-  stage('lint', () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'));
-  stage('folder rules', () => node('scripts/check-layers.js'));
-  stage('unit tests', () => vitest('unit'));
-  stage('whole-program tests', () => vitest('program'));
+const isSetUp = await stage('set-up', () => installSystemPackages(TO_TEST).then(install));
+if (isSetUp && selection.length > 0) {
+  await stage('tests', () => vitest(...selection));
+} else if (isSetUp) {
+  await stage('type check', () => run('npm', ['run', '--silent', 'types']));
+  await stage('lint', () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'));
+  await stage('folder rules', () => node('scripts/check-layers.js'));
+  if (await stage('build', build)) {
+    await stage('unit and view tests', () => vitest('--project=unit'));
+    await stage('whole-program tests', () => vitest('--project=program'));
+  }
 }
 
 console.log(`\n${summary.join('\n')}`);
@@ -28,22 +35,24 @@ console.log(`${total.passed} passed, ${total.failed} failed`);
 process.exitCode = total.failed > 0 ? 1 : 0;
 
 /** A stage that fails without a failing test counts as one failure. */
-function stage(name, work) {
+async function stage(name, work) {
   console.log(`\n── ${name}`);
   const [start, failedBefore] = [performance.now(), total.failed];
-  const ok = work();
+  const ok = await work();
   if (!ok && total.failed === failedBefore) total.failed += 1;
   summary.push(`${name}: ${ok ? 'ok' : 'FAILED'} in ${((performance.now() - start) / 1000).toFixed(1)} s`);
   return ok;
 }
 
-function vitest(project) {
-  const report = join(ROOT, 'dist', `${project}-tests.json`);
-  rmSync(report, { force: true });
-  const reporters = ['--reporter=default', '--reporter=json', `--outputFile=${report}`];
-  const ok = node('node_modules/vitest/vitest.mjs', 'run', `--project=${project}`, ...reporters);
-  if (!existsSync(report)) return false;
-  const counts = JSON.parse(readFileSync(report, 'utf8'));
+async function vitest(...args) {
+  const folder = mkdtempSync(join(tmpdir(), 'oskavel-report-'));
+  const reportFile = join(folder, 'report.json');
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile=${reportFile}`];
+  const ok = await node('node_modules/vitest/vitest.mjs', 'run', ...reporters, ...args);
+  const report = readIfThere(reportFile);
+  rmSync(folder, { recursive: true });
+  if (!report) return false;
+  const counts = JSON.parse(report);
   total.passed += counts.numPassedTests;
   total.failed += counts.numFailedTests;
   total.skipped += counts.numPendingTests;

@@ -4,12 +4,13 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   root: import.meta.dirname,
   plugins: [react()],
+  logLevel: 'warn',
   build: {
     outDir: '../dist/ui',
-    // Fixed names, written over the old ones: a running program keeps its page during a build, and nothing piles up.
-    emptyOutDir: false,
-    rolldownOptions: {
-      output: { entryFileNames: '[name].js', chunkFileNames: '[name].js', assetFileNames: '[name][extname]' },
-    },
+    // The content policy refuses a font that is inlined as a data address.
+    assetsInlineLimit: 0,
+    // The files come from this machine, so their size on a network is of no interest.
+    reportCompressedSize: false,
+    chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
   },
 });

@@ -1,9 +1,14 @@
-import { event, unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { event, request } from '../declare';
+import type { AskUserAnswer, AskUserQuestion, WaitingQuestion } from '../records/approvals';
 
 export const askUser = {
-  respond: unbuiltRequest<[payload: Fields]>('ask-user:respond', 1),
-  list: unbuiltRequest<[]>('ask-user:list', 0),
-  cancelAll: unbuiltRequest<[]>('ask-user:cancelAll', 0),
-  onAwaiting: event<Fields>('ask-user:awaiting'),
+  /** `matched` is false when the question has ended already. */
+  respond: request<[payload: { requestId: string; answer: AskUserAnswer }], { matched: boolean }>(
+    'ask-user:respond',
+    1,
+  ),
+  list: request<[], WaitingQuestion[]>('ask-user:list', 0),
+  cancelAll: request<[], { cancelled: number }>('ask-user:cancelAll', 0),
+  /** Sent again to every freshly loaded page while the question waits. */
+  onAwaiting: event<AskUserQuestion>('ask-user:awaiting'),
 };

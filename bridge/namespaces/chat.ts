@@ -1,4 +1,4 @@
-import { event, unbuiltRequest } from '../declare';
+import { event, request } from '../declare';
 import type { ArtifactEditProposal, VisualizationState } from '../records/artifacts';
 import type {
   ChatChunkEvent,
@@ -10,16 +10,17 @@ import type {
   ChatSendResult,
   ChatUserMessageEvent,
 } from '../records/chat';
-import type { Fields, TaskEvent } from '../records/common';
+import type { TaskEvent } from '../records/common';
 import type { StreamVitals } from '../records/completions';
 import type { DocumentCreatedEvent } from '../records/conversations';
+import type { AsyncEventNotice } from '../records/notices';
 import type { ToolCallEvent, ToolCallResultEvent } from '../records/tools';
 import type { InterruptResult, TurnSettledEvent, TurnStartedEvent } from '../records/turns';
 
 export const chat = {
-  send: unbuiltRequest<[request: ChatSendRequest], ChatSendResult>('chat:send', 1),
-  cancel: unbuiltRequest<[conversationId: string], InterruptResult | null>('chat:cancel', 1),
-  generateTitle: unbuiltRequest<[content: string], string>('chat:generateTitle', 1),
+  send: request<[request: ChatSendRequest], ChatSendResult>('chat:send', 1),
+  cancel: request<[conversationId: string], InterruptResult | null>('chat:cancel', 1),
+  generateTitle: request<[content: string], string>('chat:generateTitle', 1),
   onChunk: event<ChatChunkEvent>('chat:chunk'),
   onReasoning: event<ChatChunkEvent>('chat:reasoning'),
   onDone: event<ChatDoneEvent>('chat:done'),
@@ -35,5 +36,5 @@ export const chat = {
   onDocumentCreated: event<DocumentCreatedEvent>('chat:document-created'),
   onVisualizationState: event<TaskEvent & { visualization: VisualizationState }>('chat:visualization-state'),
   onArtifactEditProposed: event<TaskEvent & { proposal: ArtifactEditProposal }>('chat:artifact-edit-proposed'),
-  onAsyncEvent: event<Fields>('async-event:received'),
+  onAsyncEvent: event<AsyncEventNotice>('async-event:received'),
 };

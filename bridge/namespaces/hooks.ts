@@ -1,10 +1,10 @@
-import { unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { request } from '../declare';
+import type { HookInput, HookPatch, HookRecord, HookTestRequest, HookTestResult } from '../records/hooks';
 
 export const hooks = {
-  list: unbuiltRequest<[]>('hooks:list', 0),
-  create: unbuiltRequest<[input: Fields]>('hooks:create', 1),
-  update: unbuiltRequest<[id: string, patch: Fields]>('hooks:update', 2),
-  delete: unbuiltRequest<[id: string]>('hooks:delete', 1),
-  test: unbuiltRequest<[payload: Fields]>('hooks:test', 1),
+  list: request<[], HookRecord[]>('hooks:list', 0),
+  create: request<[input: HookInput], HookRecord>('hooks:create', 1),
+  update: request<[id: string, patch: HookPatch], boolean>('hooks:update', 2),
+  delete: request<[id: string], boolean>('hooks:delete', 1),
+  test: request<[payload: HookTestRequest], HookTestResult>('hooks:test', 1),
 };

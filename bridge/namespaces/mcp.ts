@@ -1,4 +1,4 @@
-import { event, unbuiltRequest } from '../declare';
+import { event, request, unbuiltRequest } from '../declare';
 import type { Fields } from '../records/common';
 
 export const mcp = {
@@ -13,10 +13,12 @@ export const mcp = {
   reauthorize: unbuiltRequest<[id: string]>('mcp:reauthorize', 1),
   addServer: unbuiltRequest<[config: Fields]>('mcp:addServer', 1),
   setupGoogleOAuth: unbuiltRequest<[]>('mcp:setupGoogleOAuth', 0),
-  approveToolCall: unbuiltRequest<[callId: string, approved: boolean]>('mcp:approveToolCall', 2),
+  approveToolCall: request<[callId: string, approved: boolean], null>('mcp:approveToolCall', 2),
   onStatusChanged: event<Fields>('mcp:statusChanged'),
   onAuthStatusChanged: event<Fields>('mcp:authStatusChanged'),
   onElicitationChanged: event<Fields>('mcp:elicitationChanged'),
   onResourceChanged: event<Fields>('mcp:resourceChanged'),
-  onConfirmationRequired: event<Fields>('mcp:confirmationRequired'),
+  onConfirmationRequired: event<{ callId: string; serverId: string; toolName: string; args: Fields }>(
+    'mcp:confirmationRequired',
+  ),
 };

@@ -1,7 +1,7 @@
-import { event, unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { event, request } from '../declare';
+import type { NotificationClick, NotificationRequest, NotificationResult } from '../records/notices';
 
 export const notifications = {
-  push: unbuiltRequest<[input: Fields]>('notifications:push', 1),
-  onClicked: event<Fields>('notifications:clicked'),
+  push: request<[input: NotificationRequest], NotificationResult>('notifications:push', 1),
+  onClicked: event<NotificationClick>('notifications:clicked'),
 };

@@ -1,7 +1,7 @@
-import { event, unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { event, request } from '../declare';
+import type { SessionMessage, SessionMessageRequest } from '../records/notices';
 
 export const sessionsMessaging = {
-  sendMessage: unbuiltRequest<[input: Fields]>('sessions-messaging:sendMessage', 1),
-  onIncoming: event<Fields>('sessions:incoming-message'),
+  sendMessage: request<[input: SessionMessageRequest], SessionMessage>('sessions-messaging:sendMessage', 1),
+  onIncoming: event<SessionMessage>('sessions:incoming-message'),
 };

@@ -1,8 +1,8 @@
-import { unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { request } from '../declare';
+import type { StatusLineConfig, StatusLineInput, StatusLineSlot } from '../records/status-line';
 
 export const statusline = {
-  get: unbuiltRequest<[]>('statusline:get', 0),
-  set: unbuiltRequest<[input: Fields]>('statusline:set', 1),
-  availableSlots: unbuiltRequest<[]>('statusline:availableSlots', 0),
+  get: request<[], StatusLineConfig>('statusline:get', 0),
+  set: request<[input?: StatusLineInput], StatusLineConfig>('statusline:set', 1),
+  availableSlots: request<[], StatusLineSlot[]>('statusline:availableSlots', 0),
 };

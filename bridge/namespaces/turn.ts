@@ -1,4 +1,4 @@
-import { unbuiltRequest } from '../declare';
+import { request } from '../declare';
 import type {
   FollowUp,
   FollowUpRef,
@@ -11,19 +11,16 @@ import type {
 } from '../records/turns';
 
 export const turn = {
-  interrupt: unbuiltRequest<[request: InterruptRequest], InterruptResult>('turn:interrupt', 1),
-  steer: unbuiltRequest<[request: FollowUpSubmission], SubmissionResult>('turn:steer', 1),
-  queue: unbuiltRequest<[request: FollowUpSubmission], SubmissionResult>('turn:queue', 1),
-  listFollowups: unbuiltRequest<[conversationId: string], FollowUp[]>('turn:listFollowups', 1),
-  getState: unbuiltRequest<[conversationId: string], TurnControlSnapshot>('turn:getState', 1),
-  updateFollowup: unbuiltRequest<[request: FollowUpRef & { input: InputItem[] }], FollowUp>('turn:updateFollowup', 1),
-  reorderFollowups: unbuiltRequest<[request: { conversationId: string; orderedIds: string[] }], FollowUp[]>(
+  interrupt: request<[request: InterruptRequest], InterruptResult>('turn:interrupt', 1),
+  steer: request<[request: FollowUpSubmission], SubmissionResult>('turn:steer', 1),
+  queue: request<[request: FollowUpSubmission], SubmissionResult>('turn:queue', 1),
+  listFollowups: request<[conversationId: string], FollowUp[]>('turn:listFollowups', 1),
+  getState: request<[conversationId: string], TurnControlSnapshot>('turn:getState', 1),
+  updateFollowup: request<[request: FollowUpRef & { input: InputItem[] }], FollowUp>('turn:updateFollowup', 1),
+  reorderFollowups: request<[request: { conversationId: string; orderedIds: string[] }], FollowUp[]>(
     'turn:reorderFollowups',
     1,
   ),
-  sendFollowupNow: unbuiltRequest<[request: FollowUpRef & { expectedTurnId: string }], FollowUp>(
-    'turn:sendFollowupNow',
-    1,
-  ),
-  deleteFollowup: unbuiltRequest<[request: FollowUpRef], FollowUp>('turn:deleteFollowup', 1),
+  sendFollowupNow: request<[request: FollowUpRef & { expectedTurnId: string }], FollowUp>('turn:sendFollowupNow', 1),
+  deleteFollowup: request<[request: FollowUpRef], FollowUp>('turn:deleteFollowup', 1),
 };

@@ -1,9 +1,9 @@
-import { event, unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { event, request } from '../declare';
+import type { UpdateInfo } from '../records/updates';
 
 export const update = {
-  restart: unbuiltRequest<[]>('update:restart', 0),
-  check: unbuiltRequest<[]>('update:check', 0),
-  onAvailable: event<Fields>('update:available'),
-  onDownloaded: event<Fields>('update:downloaded'),
+  restart: request<[], null>('update:restart', 0),
+  check: request<[], null>('update:check', 0),
+  onAvailable: event<UpdateInfo>('update:available'),
+  onDownloaded: event<Pick<UpdateInfo, 'version'>>('update:downloaded'),
 };

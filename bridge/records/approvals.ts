@@ -63,15 +63,22 @@ export interface AskUserOption {
   preview?: string;
 }
 
-export interface AskUserQuestion {
-  requestId: string;
+export interface AskUserInput {
   question: string;
+  /** A short label for the question. */
   header: string;
+  /** Two to four. */
   options: AskUserOption[];
-  multiSelect: boolean;
-  timeoutMs: number;
+  multiSelect?: boolean;
+  timeoutMs?: number;
+}
+
+export interface AskUserQuestion extends Required<AskUserInput> {
+  requestId: string;
   askedAt: number;
 }
+
+export type WaitingQuestion = Pick<AskUserQuestion, 'requestId' | 'question' | 'header' | 'askedAt'>;
 
 /** A label need not be one of the options: the user may type an answer of their own. */
 export type AskUserAnswer =

@@ -56,3 +56,6 @@ export interface ChatCompressedEvent extends TaskEvent {
   /** A fraction: 0.62, not 62. */
   reductionPct: number;
 }
+
+/** The error of a "chat:send" that met another turn. Its message was not stored. */
+export const TURN_ALREADY_ACTIVE = 'This task already has an active turn. Use Steer or Queue.';

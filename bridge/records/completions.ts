@@ -1,3 +1,5 @@
+import type { Fields } from './common';
+
 /** A tool call as a model asked for it. */
 export interface ApiToolCall {
   /** Empty when the provider sent none, and not always unique. */
@@ -5,6 +7,8 @@ export interface ApiToolCall {
   type: 'function';
   /** `arguments` is the text as it was received: it need not be valid JSON. */
   function: { name: string; arguments: string };
+  /** What a provider attached to the call and wants back with it, such as the thought signature of Gemini. */
+  extra_content?: Fields;
 }
 
 /** The user's sampling parameters for one model. */

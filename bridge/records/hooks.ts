@@ -2,6 +2,8 @@ import type { Fields } from './common';
 
 export type HookEvent = 'sessionStart' | 'promptSubmit' | 'preToolUse' | 'postToolUse' | 'agentStop';
 
+export const DEFAULT_HOOK_TIMEOUT_MS = 5000;
+
 export interface HookRecord {
   id: string;
   event: HookEvent;

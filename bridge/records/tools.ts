@@ -20,7 +20,15 @@ export interface ToolDescriptor {
   lazy: boolean;
   transcriptHidden?: boolean;
   tags: string[];
+  /** Whom to call for an MCP tool. Its id cannot tell: a server's id may itself hold "__". */
+  mcp?: { serverId: string; toolName: string };
 }
+
+/** The tools that the lazy surface offers without a search. */
+export const CORE_SURFACE_NAMES: readonly string[] = [
+  ...['shell_command', 'apply_patch', 'workspace_context', 'view_image', 'web_search', 'ask_user_question'],
+  ...['update_plan', 'enter_plan_mode', 'exit_plan_mode', 'get_goal', 'read_tool_result', 'skill_open'],
+];
 
 export type ToolStub = Omit<ToolDescriptor, 'inputSchema'>;
 

@@ -147,6 +147,7 @@ export interface TurnControlSnapshot extends TaskEvent {
   lastOutcome: TurnOutcome | null;
   /** A turn is stored as running, but nothing runs it. */
   orphaned: boolean;
+  /** In every status, oldest first. The images of delivered, cancelled and deleted ones are the empty URL "data:,". */
   followUps: FollowUp[];
   observedAt: number;
   revision: number;

@@ -3,15 +3,17 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Bounds } from '#bridge';
 import type { App, WindowOptions } from '../contract';
 import type { WindowBody, WindowEvents } from '../desktop/windows';
+import { FIRST_WINDOW } from '../first-window';
 import type { LoopbackServer } from '../server';
 import { readDisplays } from './displays';
 import { readHeldPaths } from './file-paths';
 import { type BrowserProcess, launchBrowser } from './launch';
+import { correctOpeningLook } from './opening-look';
 import { ignoreFailure, type Session } from './pipe';
 import { type Target, watchTargets, windowFlag } from './targets';
 import { createBrowserWindow } from './window';
 
-/** A browser whose policy forbids the protocol starts, and then says nothing. */
+/** A browser whose policy forbids the protocol starts, and then never answers. */
 const START_TIMEOUT_MS = 30_000;
 /** Without it, an artifact's script can take the keyboard while the user types elsewhere. */
 const KEEP_FOCUS_FLAG = '--enable-features=BlockingFocusWithoutUserActivation';
@@ -34,8 +36,10 @@ export async function startInterfaceBrowser(app: App, server: LoopbackServer): P
   if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) throw new Error('there is no display');
 
   // Only a page can tell the displays, so the first window opens now and waits to be used.
-  const flags = [windowFlag(), `--class=${app.name}`, KEEP_FOCUS_FLAG];
+  const size = `--window-size=${FIRST_WINDOW.width},${FIRST_WINDOW.height}`;
+  const flags = [windowFlag(), size, `--class=${app.name}`, KEEP_FOCUS_FLAG];
   const launched = launchBrowser(join(app.path('userData'), 'interface-profile'), flags, server.origin);
+  const correcting = correctOpeningLook();
   const timeout = sleep(START_TIMEOUT_MS, 'the browser does not answer', { ref: false });
   const failure = Promise.race([timeout, launched.ended.then(() => 'the browser has ended')]);
   try {
@@ -45,6 +49,8 @@ export async function startInterfaceBrowser(app: App, server: LoopbackServer): P
   } catch (error) {
     await launched.close();
     throw error;
+  } finally {
+    void correcting.then((stop) => stop());
   }
 }
 

@@ -43,16 +43,21 @@ export function launchBrowser(profile: string, flags: string[], mayNotify?: stri
   const pipe = connectPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const ended = new Promise<void>((resolve) => child.on('exit', () => resolve()).on('error', () => resolve()));
 
+  // With nobody to join, another run would become a browser that we have no hold on.
+  const joining = new AbortController();
+  void ended.then(() => joining.abort());
+
   return {
     pipe,
     ended,
     join(more) {
-      // With nobody to join, it would become a browser that we have no hold on.
-      if (child.exitCode !== null || child.signalCode !== null) return;
-      const messenger = spawn(executable, [...common, ...more], { stdio: 'ignore' });
-      messenger.on('error', (error) => console.error('[main] Cannot run the browser:', error.message));
+      const { signal } = joining;
+      if (signal.aborted) return;
+      const messenger = spawn(executable, [...common, ...more], { stdio: 'ignore', signal, killSignal: 'SIGKILL' });
+      messenger.on('error', (error) => signal.aborted || console.error('[main] Cannot run the browser:', error.message));
     },
     async close() {
+      joining.abort();
       ignoreFailure(pipe.send('Browser.close'));
       const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_TIMEOUT_MS);
       await ended;

@@ -1,4 +1,5 @@
 import type { Off } from '#bridge';
+import { FIRST_WINDOW } from '../first-window';
 import { ignoreFailure, type Session } from './pipe';
 
 /** The user sees the page or the error within 15 s. */
@@ -6,8 +7,9 @@ const LOAD_TIMEOUT_MS = 14_000;
 
 /** A page that needs no server. `body` is markup. */
 export function plainPage(body: string): string {
-  const style = 'background:#0f1115;color:#d9dde5;font:15px system-ui;text-align:center;padding-top:30vh';
-  return `data:text/html,${encodeURIComponent(`<title>Oskavel</title><body style="${style}">${body}`)}`;
+  const { title, background } = FIRST_WINDOW;
+  const style = `background:${background};color:#d9dde5;font:15px system-ui;text-align:center;padding-top:30vh`;
+  return `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="${style}">${body}`)}`;
 }
 
 /** Ends when `whenReady` calls back. A page that fails or never gets that far is replaced by an error. */

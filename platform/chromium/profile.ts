@@ -1,6 +1,8 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+const DARK = 2;
+
 /** Users type API keys here: the browser must not keep them, or send what is typed anywhere. */
 const PREFERENCES = {
   credentials_enable_service: false,
@@ -9,6 +11,9 @@ const PREFERENCES = {
   signin: { allowed: false, allowed_on_next_startup: false },
   translate: { enabled: false },
   spellcheck: { use_spelling_service: false },
+  // What the browser paints in a window until the page is there. Only its own theme follows the colour scheme.
+  browser: { theme: { color_scheme: DARK, color_scheme2: DARK } },
+  extensions: { theme: { system_theme: 0 } },
   // "Normal" keeps the browser from offering to restore pages after it was killed.
   profile: { password_manager_leak_detection: false, exit_type: 'Normal' },
 };

@@ -6,10 +6,11 @@ import type { Protocol } from 'devtools-protocol';
 import type { LoopbackServer } from '../server';
 import type { BrowserProcess } from './launch';
 import { plainPage } from './load';
+import { correctOpeningLook } from './opening-look';
 import { ignoreFailure, type Session } from './pipe';
 
 const OPEN_TIMEOUT_MS = 30_000;
-const FIRST_WORD = 'first';
+const FIRST_WINDOW_TAG = 'first';
 
 /** One app window. */
 export interface Target {
@@ -17,14 +18,17 @@ export interface Target {
   windowId: number;
   session: Session;
   /** The one address that the window may load. */
-  home?: string;
+  allowedUrl?: string;
   onRefused?(url: string): void;
   onGone?(): void;
 }
 
-/** Opens an empty app window, which is then recognised by the word. */
-export function windowFlag(word = FIRST_WORD): string {
-  return `--app=${plainPage('')}#${word}`;
+/**
+ * Opens an empty app window, which is then recognised by the tag. The browser remembers a position for each address,
+ * and the first window has an address of its own so that it opens where the splash stood last time.
+ */
+export function windowFlag(tag = FIRST_WINDOW_TAG): string {
+  return `--app=${plainPage(tag === FIRST_WINDOW_TAG ? '<p>' : '')}#${tag}`;
 }
 
 /** For a browser that was launched with `windowFlag()`. */
@@ -44,7 +48,7 @@ export async function watchTargets({ pipe, join, ended }: BrowserProcess, server
   function judge({ requestId, frameId, request: { url } }: Protocol.Fetch.RequestPausedEvent): void {
     // A window's top frame has the id of its target.
     const target = find(frameId);
-    if (target ? url === target.home : server.isDocument(url) || url.startsWith('devtools:')) {
+    if (target ? url === target.allowedUrl : server.isDocument(url) || url.startsWith('devtools:')) {
       ignoreFailure(pipe.send('Fetch.continueRequest', { requestId }));
       return;
     }
@@ -69,14 +73,14 @@ export async function watchTargets({ pipe, join, ended }: BrowserProcess, server
   });
   pipe.on('Fetch.requestPaused', judge);
   pipe.on('Browser.downloadWillBegin', ({ frameId, guid }) => {
-    if (find(frameId)?.home !== `${server.origin}/`) ignoreFailure(pipe.send('Browser.cancelDownload', { guid }));
+    if (find(frameId)?.allowedUrl !== `${server.origin}/`) ignoreFailure(pipe.send('Browser.cancelDownload', { guid }));
   });
 
-  async function awaitWindow(word: string): Promise<Target> {
+  async function awaitWindow(tag: string): Promise<Target> {
     const targetId = await new Promise<string>((resolve, reject) => {
-      expected.set(word, resolve);
+      expected.set(tag, resolve);
       setTimeout(() => reject(new Error('the browser opened no window')), OPEN_TIMEOUT_MS).unref();
-    }).finally(() => expected.delete(word));
+    }).finally(() => expected.delete(tag));
     const [{ sessionId }, { windowId }] = await Promise.all([
       pipe.send('Target.attachToTarget', { targetId, flatten: true }),
       pipe.send('Browser.getWindowForTarget', { targetId }),
@@ -87,7 +91,7 @@ export async function watchTargets({ pipe, join, ended }: BrowserProcess, server
   }
 
   const [first] = await Promise.all([
-    awaitWindow(FIRST_WORD),
+    awaitWindow(FIRST_WINDOW_TAG),
     pipe.send('Target.setDiscoverTargets', { discover: true }),
     pipe.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
     pipe.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
@@ -95,10 +99,11 @@ export async function watchTargets({ pipe, join, ended }: BrowserProcess, server
   return {
     first,
     /** The protocol opens only windows with tabs and an address bar; an app window takes another run of the browser. */
-    openWindow(): Promise<Target> {
-      const word = randomUUID();
-      join([windowFlag(word)]);
-      return awaitWindow(word);
+    async openWindow(): Promise<Target> {
+      const tag = randomUUID();
+      const stopCorrecting = await correctOpeningLook();
+      join([windowFlag(tag)]);
+      return awaitWindow(tag).finally(stopCorrecting);
     },
   };
 }

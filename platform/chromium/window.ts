@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Bounds, Off } from '#bridge';
-import { WINDOW_MARK } from '../calls';
+import { TOKEN_GLOBAL } from '../calls';
 import type { WindowOptions } from '../contract';
 import type { WindowBody, WindowEvents } from '../desktop/windows';
 import type { LoopbackServer } from '../server';
@@ -39,14 +39,14 @@ export function createBrowserWindow(
   const withTarget = (command: (target: Target) => unknown) => ignoreFailure(prepared.then(command));
 
   async function load(target: Target, url: string, whenReady: (ready: () => void) => Off): Promise<void> {
-    target.home = url;
+    target.allowedUrl = url;
     await loadPage(target.session, url, whenReady);
     // Outside this promise, whose failures are ignored: a listener's must be heard of.
     queueMicrotask(() => events.emit('ready-to-show'));
   }
 
   async function loadInterface(target: Target): Promise<void> {
-    const source = `if (origin === '${server.origin}') window.${WINDOW_MARK} = '${server.windowMark}'`;
+    const source = `if (origin === '${server.origin}') window.${TOKEN_GLOBAL} = '${server.token}'`;
     await target.session.send('Page.addScriptToEvaluateOnNewDocument', { source });
     // A page whose scripts fail loads all the same: only its first request shows that the interface runs.
     await load(target, `${server.origin}/`, (ready) => events.on('page-started', ready));
@@ -76,7 +76,8 @@ export function createBrowserWindow(
   const focus = () => enqueue(async () => (await prepared).session.send('Page.bringToFront'));
 
   return {
-    loadInterface: () => withTarget(loadInterface),
+    // Once the window is out of sight: for a moment, a loading page has its address for a title.
+    loadInterface: () => enqueue(async () => withTarget(loadInterface)),
     loadHtml: (html) => replaceDocument(server.serveDocument(html)),
     loadFile: (path) => replaceDocument(server.serveFramed(readFileSync(path, 'utf8'), options.title ?? '')),
     reload: () => withTarget(({ session }) => session.send('Page.reload', {})),

@@ -36,6 +36,8 @@ export function createApp({ start, openWindows, stop }: Lifecycle): App & { allW
     name: NAME,
     version,
     runtimeVersion: process.version,
+    // No packaged build exists yet.
+    isPackaged: false,
     start,
     singleInstance: () => takeInstanceLock(paths.userData, onSecondLaunch),
     path: (name) => paths[name],

@@ -8,9 +8,12 @@ import { createRequestTable } from '../requests';
 import { createSecrets } from '../secrets';
 import { type LoopbackServer, startServer } from '../server';
 import { createMainPage } from '../server/page';
+import { createShortcuts } from '../shortcuts';
+import { createTray } from '../tray';
 import { createAddressWindow } from './address-window';
 import { createApp } from './app';
 import { opener } from './opener';
+import { updater } from './updater';
 import { createViews } from './views';
 import { createWindowList, type WindowBody, type WindowEvents } from './windows';
 
@@ -44,11 +47,11 @@ export function createDesktop(): Desktop {
   page.answer(findHeldPaths, (count) => browser?.heldPaths(count) ?? []);
 
   async function startInterface(): Promise<void> {
-    server = await startServer({ app, page, headerRules, pageMode: () => (browser ? 'window' : 'address') });
+    server = await startServer({ app, page, headerRules });
     if (process.env.OSKAVEL_NO_WINDOW === '1') return;
     try {
       browser = await startInterfaceBrowser(app, server);
-      // Elsewhere the closing of the last window says the same; here it is how Cmd+Q reaches us.
+      // On macOS the program outlives its windows, so Cmd+Q reaches us only as the end of the browser.
       if (process.platform === 'darwin') void browser.ended.then(app.quit);
     } catch (error) {
       console.warn('[main] No window can be opened:', (error as Error).message);
@@ -76,6 +79,9 @@ export function createDesktop(): Desktop {
     requests,
     secrets,
     opener,
+    updater,
+    tray: createTray(windows),
+    shortcuts: createShortcuts(windows),
     views: createViews(page, windows, () => server),
     dialogs: createDialogs(page, windows),
     clipboard: { writeText },

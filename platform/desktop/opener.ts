@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Opener } from '../contract';
 
 /** Some openers stay for as long as the application they started; one that has not failed by now has worked. */
-const VERDICT_MS = 3000;
+const FAILURE_WAIT_MS = 3000;
 
 export const opener: Opener = {
   async url(url) {
@@ -25,7 +25,7 @@ async function open(target: string): Promise<void> {
   const [command, ...args] = openerCommand();
   // No pipes: the application would inherit them and break when this program ends.
   const child = spawn(command, [...args, target], { detached: true, stdio: 'ignore' });
-  const [status] = await Promise.race([once(child, 'exit'), sleep(VERDICT_MS, [0], { ref: false })]);
+  const [status] = await Promise.race([once(child, 'exit'), sleep(FAILURE_WAIT_MS, [0], { ref: false })]);
   child.unref();
   if (status !== 0) throw new Error(`${command} could not open it (exit status ${status})`);
 }

@@ -5,7 +5,7 @@ import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** An owner that says nothing for so long is suspended or hangs, and still owns the folder. */
+/** An owner that does not answer in this time is suspended or hangs, and still owns the folder. */
 const KNOCK_TIMEOUT_MS = 10_000;
 const ATTEMPTS = 5;
 

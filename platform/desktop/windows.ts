@@ -62,5 +62,5 @@ export function createWindowList(
     return window;
   }
 
-  return { create, all: () => [...open.keys()], main };
+  return { create, all: () => [...open.keys()], main, onPageStarted: (listener) => page.on('started', listener) };
 }

@@ -1,5 +1,20 @@
-import type { FileFilter, MessageOptions } from '../contract';
 import { linkCall } from '../link';
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface MessageOptions {
+  type: 'question' | 'warning';
+  title: string;
+  message: string;
+  detail: string;
+  buttons: string[];
+  defaultId: number;
+  /** Also the answer when the dialog is closed or cannot be shown. */
+  cancelId: number;
+}
 
 export interface ChooserOptions {
   kind: 'files' | 'folder' | 'save';

@@ -9,23 +9,23 @@ import { type ChooserOptions, createFolder, listFolder, locate, showChooser, sho
 import * as disk from './disk';
 
 export function createDialogs(page: MainPage, windows: Windows): Dialogs {
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  let lastDialog: Promise<unknown> = Promise.resolve();
   let choosing = false;
 
   /** One dialog at a time. Without a page, or when it reloads or goes away, the dialog counts as cancelled. */
-  function inTurn<Answer>(cancelled: Answer, ask: () => Promise<Answer>): Promise<Answer> {
-    const turn = lastTurn
+  function enqueue<Answer>(cancelled: Answer, ask: () => Promise<Answer>): Promise<Answer> {
+    const answer = lastDialog
       .then(() => {
         bringBack(windows.main());
         return ask();
       })
       .catch(() => cancelled);
-    lastTurn = turn;
-    return turn;
+    lastDialog = answer;
+    return answer;
   }
 
   function choose(options: ChooserOptions): Promise<string[]> {
-    return inTurn([], () => {
+    return enqueue([], () => {
       choosing = true;
       return page.call(showChooser, options).finally(() => {
         choosing = false;
@@ -57,7 +57,7 @@ export function createDialogs(page: MainPage, windows: Windows): Dialogs {
       const [path] = await choose({ kind: 'save', title: 'Save as', name: basename(name), filters });
       return path ?? null;
     },
-    message: (options) => inTurn(options.cancelId, () => page.call(showMessage, options)),
+    message: (options) => enqueue(options.cancelId, () => page.call(showMessage, options)),
   };
 }
 

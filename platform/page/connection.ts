@@ -1,12 +1,11 @@
-import { SOCKET_PATH, WINDOW_MARK } from '../calls';
+import { SOCKET_PATH } from '../calls';
 import { createLink, type Link } from '../link';
-
-const MARK_KEY = 'oskavel.bridge.mark';
+import { pageToken } from './token';
 
 /** Usable at once: what is sent before the socket is open waits for it. */
 export function connectToBackEnd(onLost: () => void): Link {
   const { link, connect, receive, disconnect } = createLink();
-  const socket = new WebSocket(`ws://${location.host}${SOCKET_PATH}?${pageMark()}`);
+  const socket = new WebSocket(`ws://${location.host}${SOCKET_PATH}?${pageToken()}`);
   const early: string[] = [];
 
   connect((text) => (socket.readyState === WebSocket.CONNECTING ? early.push(text) : socket.send(text)));
@@ -22,13 +21,6 @@ export function connectToBackEnd(onLost: () => void): Link {
   // A page that comes back from the browser's history cache has lost its socket, and events with it.
   addEventListener('pageshow', ({ persisted }) => persisted && location.reload());
   return link;
-}
-
-/** The back end knows the page by it. In the address mode it lies in local storage, which no other port can read. */
-export function pageMark(): string {
-  if (WINDOW_MARK in window) return String(window[WINDOW_MARK]);
-  localStorage[MARK_KEY] ??= crypto.randomUUID();
-  return localStorage[MARK_KEY];
 }
 
 /** A strip and no cover, so that what the user was writing can still be copied. */

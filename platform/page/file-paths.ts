@@ -3,7 +3,7 @@
 
 import { findHeldPaths, HELD_FILES, UPLOAD } from '../calls';
 import type { Link } from '../link';
-import { pageMark } from './connection';
+import { pageToken } from './token';
 
 /** A disk image dropped by mistake must not fill the temporary folder. */
 const MAX_UPLOAD_BYTES = 512 * 1024 * 1024;
@@ -67,6 +67,6 @@ async function upload(file: File): Promise<string> {
   // A dropped folder passes for a file, on some systems for an empty one, until it is read.
   await (file.size === 0 ? file : file.slice(0, 1)).arrayBuffer();
   const headers = { [UPLOAD.nameHeader]: encodeURIComponent(file.name) };
-  const response = await fetch(`${UPLOAD.path}?${pageMark()}`, { method: 'POST', headers, body: file });
+  const response = await fetch(`${UPLOAD.path}?${pageToken()}`, { method: 'POST', headers, body: file });
   return response.ok ? response.text() : '';
 }

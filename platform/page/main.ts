@@ -1,20 +1,26 @@
 // The bridge script. The server puts it at the head of the interface's page, before any of the interface's code.
 
 import { createApi } from '#bridge';
-import { INTERFACE_HOSTNAME, pushEvent, sendRequest } from '../calls';
+import { pushEvent, sendRequest } from '../calls';
 import { connectToBackEnd } from './connection';
 import { serveDialogs } from './dialogs';
 import { serveDocuments } from './documents';
 import { trackFilePaths } from './file-paths';
 import { guardPage } from './guards';
+import { keepStorage } from './saved-storage';
 import { serveDesktop } from './services';
+import { takeTokenFromAddress } from './token';
+
+const INTERFACE_HOSTNAME = /^oskavel(-[0-9a-f]+)?\.localhost$/;
 
 function startBridge(): void {
-  const { platform = '', mode } = document.currentScript?.dataset ?? {};
+  const { platform = '', mode, storage = '' } = document.currentScript?.dataset ?? {};
   /** False in the address mode, where the page is a tab of a browser that the back end does not control. */
   const inOwnWindow = mode === 'window';
+  const isNewlyAdmitted = takeTokenFromAddress();
   const link = connectToBackEnd(() => cancelDialogs());
   const cancelDialogs = serveDialogs(link);
+  if (!inOwnWindow) keepStorage(link, isNewlyAdmitted ? JSON.parse(decodeURIComponent(storage)) : {});
 
   const { api, deliver } = createApi({
     platform,
@@ -29,4 +35,4 @@ function startBridge(): void {
   serveDocuments(link);
 }
 
-if (window.top === window && location.hostname === INTERFACE_HOSTNAME) startBridge();
+if (window.top === window && INTERFACE_HOSTNAME.test(location.hostname)) startBridge();

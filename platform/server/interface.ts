@@ -5,10 +5,11 @@ import type { App } from '../contract';
 import { DOCUMENT_DOMAIN } from './documents';
 import { send, sendFile, setHeaders } from './responses';
 
-export type PageMode = 'window' | 'address';
+/** What the bridge script learns from its tag. `storage` is the saved local storage, as JSON. */
+export type BridgeOptions = { mode: 'window' } | { mode: 'address'; storage: string };
 
-/** Serves the built interface, with the bridge script ahead of its code. */
-export async function respondWithInterface(app: App, mode: PageMode, url: URL, response: ServerResponse) {
+/** Serves the built interface, with the bridge script ahead of its code but after the title, which must not wait for it. */
+export async function respondWithInterface(app: App, bridge: BridgeOptions, url: URL, response: ServerResponse) {
   const built = join(app.path('app'), 'dist');
   setHeaders(response, {
     'Content-Security-Policy': contentPolicy(url),
@@ -18,8 +19,7 @@ export async function respondWithInterface(app: App, mode: PageMode, url: URL, r
   switch (url.pathname) {
     case '/': {
       const page = await readFile(join(built, 'ui', 'index.html'), 'utf8');
-      const bridge = `<script src="/bridge.js" data-platform="${process.platform}" data-mode="${mode}"></script>`;
-      return send(response, '.html', page.replace('<head>', `<head>${bridge}`));
+      return send(response, '.html', page.replace('</title>', `</title>${bridgeTag(bridge)}`));
     }
     case '/bridge.js':
       return sendFile(response, built, url.pathname);
@@ -30,6 +30,12 @@ export async function respondWithInterface(app: App, mode: PageMode, url: URL, r
     default:
       return sendFile(response, join(built, 'ui'), url.pathname);
   }
+}
+
+function bridgeTag(options: BridgeOptions): string {
+  const data = Object.entries({ ...options, platform: process.platform });
+  const attributes = data.map(([name, value]) => `data-${name}="${encodeURIComponent(value)}"`);
+  return `<script src="/bridge.js" ${attributes.join(' ')}></script>`;
 }
 
 /** Nothing that a model's answer names may call out, be it only a picture. */

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { readFile, writeFile } from 'node:fs/promises';
-import type { AddressInfo, Server } from 'node:net';
+import { type AddressInfo, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 
 /** Below the ports that systems hand to outgoing connections, so that the chosen one is free again next time. */
@@ -37,5 +37,18 @@ async function listenOnFreePort(server: Server): Promise<number> {
 
 async function listen(server: Server, port: number): Promise<number> {
   await once(server.listen(port, '127.0.0.1'), 'listening');
-  return (server.address() as AddressInfo).port;
+  const taken = (server.address() as AddressInfo).port;
+  // A browser tries this address first for our host names, so whoever listened there would be taken for us.
+  const ipv6 = createServer((socket) => server.emit('connection', socket));
+  try {
+    await once(ipv6.listen(taken, '::1'), 'listening');
+    server.once('close', () => ipv6.close());
+  } catch (error) {
+    // Any other failure means that the machine has no such address.
+    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') {
+      server.close();
+      throw error;
+    }
+  }
+  return taken;
 }

@@ -17,7 +17,6 @@ async function start(userData = tempFolder()) {
   const server = await startServer({
     app,
     page: createMainPage(createRequestTable()),
-    pageMode: () => 'address',
     headerRules,
   });
   onTestFinished(server.close);

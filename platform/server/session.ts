@@ -9,28 +9,18 @@ export type Session = ReturnType<typeof createSession>;
 export function createSession(port: number) {
   // Cookies know no ports: without the number, two instances would overwrite each other's.
   const cookie = { name: `oskavel-${port}`, value: randomSecret() };
+  // The cookie alone must not open the socket: a browser writes it into its profile, where a command can read it,
+  // and sends it to any other local server under our host name.
+  const token = randomSecret();
   let key: { value: string; expiresAt: number } | undefined;
-  const windowMark = randomSecret();
-  const marks = new Set([windowMark]);
-  let expectsNewMark = false;
   return {
     cookie,
-    windowMark,
-    admits(request: IncomingMessage): boolean {
+    token,
+    hasCookie(request: IncomingMessage): boolean {
       const sent = request.headers.cookie?.split('; ') ?? [];
       return sent.some((pair) => isSame(pair, `${cookie.name}=${cookie.value}`));
     },
-    /**
-     * The cookie alone must not open the socket: a browser writes it into its profile, where a command can read it,
-     * and sends it to any other local server under our host name. A window of our own is handed `windowMark` in memory.
-     * Any other page keeps a random mark in local storage, which belongs to the port, and the one that follows a
-     * redeemed key is let in.
-     */
-    admitsMark(mark: string): boolean {
-      if (expectsNewMark) marks.add(mark);
-      expectsNewMark = false;
-      return marks.has(mark);
-    },
+    isToken: (offered: string) => isSame(offered, token),
     /** The key issued before this one is void. */
     issueKey(): string {
       key = { value: randomSecret(), expiresAt: Date.now() + KEY_LIFETIME_MS };
@@ -38,9 +28,9 @@ export function createSession(port: number) {
     },
     redeem(offered: string): 'accepted' | 'expired' | 'unknown' {
       if (!key || !isSame(offered, key.value)) return 'unknown';
-      expectsNewMark = Date.now() < key.expiresAt;
+      const inTime = Date.now() < key.expiresAt;
       key = undefined;
-      return expectsNewMark ? 'accepted' : 'expired';
+      return inTime ? 'accepted' : 'expired';
     },
   };
 }

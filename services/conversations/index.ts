@@ -24,7 +24,7 @@ export { backfillSessionsFts } from './search/backfill';
 export { emitChatEvent } from './store/chat-events';
 export { createConversation, getConversation, listConversations } from './store/conversations';
 export { deleteConversation, deletionCleanUps } from './store/delete-conversation';
-export { getMessages } from './store/messages';
+export { getEffectiveMessages, getMessages } from './store/messages';
 export { drainPendingDocuments, pushPendingDocument } from './store/pending-documents';
 export { type NewMessage, saveMessage } from './store/save-message';
 export {

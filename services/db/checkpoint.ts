@@ -1,4 +1,5 @@
 import type { CheckpointResult, Off } from '#bridge';
+import { perRun } from '#platform';
 import { reportEvent } from '#services/base';
 import { isMaintenanceRunning } from './maintenance-queue';
 import { BUSY_TIMEOUT_MS, type Db } from './sqlite';
@@ -6,7 +7,7 @@ import { dbState } from './state';
 
 const DEFAULT_CHECKPOINT_INTERVAL_MS = 5 * 60_000;
 
-let checkpointTimer: NodeJS.Timeout | undefined;
+const periodic = perRun<{ timer?: NodeJS.Timeout }>(() => ({}));
 
 /** Moves the WAL into the database file and empties it. Does not open the database. */
 export function checkpoint(db = dbState().db): CheckpointResult {
@@ -37,14 +38,15 @@ function truncateWal(db: Db) {
 
 /** The timer outlives the connection, so checkpoints go on after a restore or any other reopening. */
 export function startPeriodicCheckpoint(intervalMs = DEFAULT_CHECKPOINT_INTERVAL_MS): Off {
-  if (!checkpointTimer && !(Number.isFinite(intervalMs) && intervalMs > 0)) {
+  const running = periodic();
+  if (!running.timer && !(Number.isFinite(intervalMs) && intervalMs > 0)) {
     throw new Error(`startPeriodicCheckpoint: invalid intervalMs ${intervalMs}`);
   }
-  checkpointTimer ??= setInterval(periodicCheckpoint, intervalMs).unref();
-  const timer = checkpointTimer;
+  running.timer ??= setInterval(periodicCheckpoint, intervalMs).unref();
+  const { timer } = running;
   return () => {
     clearInterval(timer);
-    if (checkpointTimer === timer) checkpointTimer = undefined;
+    if (running.timer === timer) running.timer = undefined;
   };
 }
 

@@ -12,8 +12,7 @@ const BUFFER_FLUSH_MS = 250;
 const ENABLED_TTL_MS = 1500;
 
 const tracing = perRun(() => ({ started: false, enabled: false, checkedAt: -Infinity }));
-const buffer: string[] = [];
-let flushTimer: NodeJS.Timeout | undefined;
+const unwritten = perRun<{ lines: string[]; flushTimer?: NodeJS.Timeout }>(() => ({ lines: [] }));
 
 /** Nothing is traced before this call, which a headless run never makes. Stopping writes what is buffered. */
 export function startDebugTrace(): Off {
@@ -29,18 +28,19 @@ export function startDebugTrace(): Off {
 export function trace(tag: string, payload?: Fields): void {
   if (!isEnabled()) return;
   try {
-    buffer.push(JSON.stringify({ ts: Date.now(), tag, ...payload }) + '\n');
+    unwritten().lines.push(JSON.stringify({ ts: Date.now(), tag, ...payload }) + '\n');
   } catch {
     // A payload that is not JSON must not break the work it describes.
   }
   console.log('[trace]', tag, payload ?? '');
-  flushTimer ??= setTimeout(flushTrace, BUFFER_FLUSH_MS);
+  unwritten().flushTimer ??= setTimeout(flushTrace, BUFFER_FLUSH_MS);
 }
 
 export function flushTrace(): void {
-  clearTimeout(flushTimer);
-  flushTimer = undefined;
-  const lines = buffer.splice(0).join('');
+  const batch = unwritten();
+  clearTimeout(batch.flushTimer);
+  batch.flushTimer = undefined;
+  const lines = batch.lines.splice(0).join('');
   if (!lines) return;
   try {
     const path = userDataPath('oskavel-debug.log');

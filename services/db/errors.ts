@@ -1,6 +1,8 @@
 import { DesktopNotReadyError } from '#platform';
 import { errorCode, errorMessage } from '#services/base';
 
+export const IN_USE_ELSEWHERE = 'database is in use by another process; try again when that has ended';
+
 const UNAVAILABLE_CODE = /^(SQLITE_(CANTOPEN|CORRUPT|NOTADB)$|SQLITE_IOERR|ERR_DLOPEN_FAILED$)/;
 
 const UNAVAILABLE_MESSAGES = [

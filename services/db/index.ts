@@ -6,7 +6,7 @@ export { flushTrace, startDebugTrace, trace } from './debug-trace';
 export { isDbUnavailableError, isFtsSyntaxError } from './errors';
 export { registerPersistenceHandlers } from './persistence-handlers';
 export type { Db } from './sqlite';
-export { databaseLoss, dbPath } from './state';
+export { dbPath, trackDatabaseLoss } from './state';
 export { transaction } from './transaction';
 export { getVecLoadError, isVecAvailable } from './vec';
 export { withWriteRetry } from './write-retry';

@@ -1,19 +1,21 @@
-let last: Promise<unknown> = Promise.resolve();
-let unfinished = 0;
+import { perRun } from '#platform';
+
+const maintenance = perRun(() => ({ last: Promise.resolve() as Promise<unknown>, unfinished: 0 }));
 
 /**
- * Backups, restores and encryption changes take turns. Each reads or replaces the database file, and none
- * may find the file or its passphrase changed halfway.
+ * Runs backups, restores and encryption changes one after another. Each reads or replaces the database file, and
+ * none may find the file or its passphrase changed halfway.
  */
-export function inTurn<Result>(work: () => Result | Promise<Result>): Promise<Result> {
-  unfinished += 1;
-  const result = last.then(work).finally(() => {
-    unfinished -= 1;
+export function queueMaintenance<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+  const queue = maintenance();
+  queue.unfinished += 1;
+  const result = queue.last.then(work).finally(() => {
+    queue.unfinished -= 1;
   });
-  last = result.catch(() => {});
+  queue.last = result.catch(() => {});
   return result;
 }
 
 export function isMaintenanceRunning(): boolean {
-  return unfinished > 0;
+  return maintenance().unfinished > 0;
 }

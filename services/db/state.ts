@@ -28,7 +28,7 @@ export function dbPath(): string {
  * Lets a store remember that it has lost the database. That ends when the database is next opened, as after a
  * restore or once the keyring is unlocked: whatever the store went on keeping in memory would be gone at exit.
  */
-export function databaseLoss() {
+export function trackDatabaseLoss() {
   const lost = perRun(() => ({ afterOpens: -1 }));
   return {
     isLost: () => lost().afterOpens === dbState().opens,

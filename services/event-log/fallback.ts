@@ -37,7 +37,7 @@ function dbAvailable(): boolean {
     state.failedAt = Date.now();
     return false;
   }
-  // A probe that opens the database may find the outage over: the open's own event has probed too.
+  // Opening the database records an event of its own, and that may have ended the outage already.
   if (state.failedAt !== undefined) console.warn('[event-log] database recovered — leaving memory fallback');
   state.failedAt = undefined;
   return true;

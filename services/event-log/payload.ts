@@ -52,9 +52,9 @@ function redactPayload(payload: unknown): { copy: unknown; replaced: boolean } {
   const seen = new Set<object>();
   let replaced = false;
 
-  function replaceWith(mark: string): string {
+  function replaceWith(placeholder: string): string {
     replaced = true;
-    return mark;
+    return placeholder;
   }
 
   function walk(value: unknown): unknown {

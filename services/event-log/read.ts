@@ -16,7 +16,7 @@ export const TIMELINE_SCOPES = [
 ] as const;
 export const LIST_SCOPES = [...TIMELINE_SCOPES, 'toolCallId'] as const;
 
-/** One demand of a filter, said for the table and for the ring in memory. */
+/** One condition of a filter in two forms: SQL for the table, and a test for the events kept in memory. */
 interface Condition {
   sql: string;
   values: unknown[];

@@ -16,4 +16,4 @@ export { initializeFilterLoader, shutdownFilterLoader } from './snip/loader';
 export { registerTerminalHandlers } from './terminals/handlers';
 export { readThreadTerminalTool } from './terminals/read-tool';
 export { ptyKill, ptyKillAll, ptyListSessions } from './terminals/sessions';
-export { isWithin, resolveCwdWithinWorkspace, resolveWorkspaceRelative } from './workspace-paths';
+export { confineToWorkspace, isWithin, resolveCwdWithinWorkspace, resolveWorkspaceRelative } from './workspace-paths';

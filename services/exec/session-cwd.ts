@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { perRun } from '#platform';
 import { isDirectorySafe } from '#services/base';
 import { resolveCwdWithinWorkspace } from './workspace-paths';
 
@@ -6,13 +7,13 @@ const POSIX_CD_RE = /^\s*cd\s+(?:(["'])([^"']+)\1|([^\s&;|]+))/;
 const PS_CD_RE = /^\s*(?:cd|set-location|sl)\s+(?:(["'])([^"']+)\1|([^\s&;|]+))/i;
 
 /** By conversation, the directory of its commands that name none. */
-const cwdSessions = new Map<string, string>();
+const cwdSessions = perRun(() => new Map<string, string>());
 
 /** A directory that has been deleted, or that belongs to an earlier workspace, is forgotten. */
 export function sessionCwd(conversationId: string, workspaceRoot: string): string | undefined {
-  const cwd = cwdSessions.get(conversationId);
+  const cwd = cwdSessions().get(conversationId);
   if (cwd && isUsable(cwd, workspaceRoot)) return cwd;
-  cwdSessions.delete(conversationId);
+  cwdSessions().delete(conversationId);
   return undefined;
 }
 
@@ -20,7 +21,7 @@ export function sessionCwd(conversationId: string, workspaceRoot: string): strin
 export function followCd(conversationId: string, ran: { command: string; cwd: string }, workspaceRoot: string): void {
   const target = extractCdTarget(ran.command);
   const cwd = target && resolve(ran.cwd, target);
-  if (cwd && isUsable(cwd, workspaceRoot)) cwdSessions.set(conversationId, cwd);
+  if (cwd && isUsable(cwd, workspaceRoot)) cwdSessions().set(conversationId, cwd);
 }
 
 export function extractCdTarget(command: string, platform: string = process.platform): string | null {

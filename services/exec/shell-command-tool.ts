@@ -32,7 +32,7 @@ Second line
 EOF
 )"
 
-DEFAULTS: The timeout is 120 s; timeout_ms raises it up to 600 s. 30 KB of output are kept per stream. The cwd defaults to the session cwd, else the workspace root.
+DEFAULTS: The timeout is 120 s; timeout_ms raises it up to 600 s. 30 KB of output are kept per stream. Only the beginning of longer output is kept, so end a long run such as a test suite with | tail (after set -o pipefail, which keeps its exit code). The cwd defaults to the session cwd, else the workspace root.
 
 SANDBOX BYPASS: dangerously_disable_sandbox skips the sandbox wrapper for one call. The approval dialog asks every time, and the result reports "Sandbox: bypassed". Use it only when the sandbox blocks legitimate work.`;
 

@@ -27,3 +27,4 @@ export {
   updateSettings,
   writeSettingsFile,
 } from './settings-file';
+export { registerStatusLineHandlers } from './status-line';

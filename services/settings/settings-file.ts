@@ -1,9 +1,10 @@
 import { statSync } from 'node:fs';
 import type { AppSettings, Fields } from '#bridge';
+import { perRun } from '#platform';
 import { readJsonGuarded, userDataPath, writeJsonAtomic } from '#services/base';
 
-/** The time alone misses two changes within one tick of the file system's clock. */
-let cache: { path: string; mtimeMs: number; size: number; ino: number; settings: Fields } | undefined;
+/** The settings as they were last read, and the version of the file that they were read from. */
+const cache = perRun(() => ({ version: '', settings: {} as Fields }));
 
 export function settingsPath(): string {
   return userDataPath('settings.json');
@@ -24,7 +25,7 @@ export function readSettings(): Fields {
 /** Replaces the whole file with what `change` makes of it. Throws, and writes nothing, when it cannot be read. */
 export function updateSettings(change: (stored: Fields) => Fields): void {
   writeJsonAtomic(settingsPath(), change(storedSettings()));
-  cache = undefined;
+  cache().version = '';
 }
 
 /** Each member replaces the stored one whole: maps and lists are not merged. */
@@ -42,9 +43,8 @@ export function storedSettings(): Fields {
   const path = settingsPath();
   const stats = statSync(path, { throwIfNoEntry: false });
   if (!stats) return {};
-  const { mtimeMs, size, ino } = stats;
-  if (cache?.path !== path || cache.mtimeMs !== mtimeMs || cache.size !== size || cache.ino !== ino) {
-    cache = { path, mtimeMs, size, ino, settings: readJsonGuarded(path).value ?? {} };
-  }
-  return { ...cache.settings };
+  // The time alone misses two changes within one tick of the file system's clock.
+  const version = `${stats.mtimeMs} ${stats.size} ${stats.ino}`;
+  if (cache().version !== version) Object.assign(cache(), { version, settings: readJsonGuarded(path).value ?? {} });
+  return { ...cache().settings };
 }

@@ -1,8 +1,9 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-// A benchmark prints figures only, not the log lines of the services that it measures.
-console.log = () => {};
+// A benchmark prints figures only, not the log lines of the services that it measures. A program that a
+// benchmark starts may import this file too, and must still be heard.
+if (process.argv[1]?.endsWith('.bench.ts')) console.log = () => {};
 
 /** Prints `name: value unit`, and what the figure is to be held against. */
 export function figure(name: string, value: number, unit: string, beside?: string): void {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
@@ -9,6 +9,8 @@ import { REPOSITORY } from './fakes/desktop';
 import { tempFolder } from './temp';
 
 const ADDRESS_LINE = /^Open (\S+) in a browser on this machine\.$/gm;
+/** Generous, so that only a program that will never print runs into it. */
+const PRINT_LIMIT_MS = 90_000;
 /** Tests stay out of the developer's own keyring; `startKeyring` gives them another. */
 const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent' };
 
@@ -16,24 +18,29 @@ export interface BackEndOptions {
   userData?: string;
   /** Laid over this process's environment; undefined removes a variable. */
   env?: NodeJS.ProcessEnv;
-  /** A TypeScript file to run in place of app/main.ts; a relative path counts from the repository. */
+  /** What runs in place of the built program: TypeScript, or a bundle. A relative path counts from the repository. */
   entry?: string;
   /** A fresh folder by default, since it is the workspace until one is chosen. */
   cwd?: string;
+  /** Gives `child` a channel for messages to and from the entry. */
+  ipc?: boolean;
 }
 
 export type BackEnd = Awaited<ReturnType<typeof startBackEnd>>;
 
 /** The built program as a process, in the address mode unless `env` says otherwise. */
-export async function startBackEnd({ userData = tempFolder(), cwd = tempFolder(), env, entry }: BackEndOptions = {}) {
-  const script = join(REPOSITORY, 'dist', entry ? `test/${randomUUID()}.js` : 'main.js');
-  if (entry) await bundleForNode({ entryPoints: [resolve(REPOSITORY, entry)], outfile: script, sourcemap: false });
+export async function startBackEnd(options: BackEndOptions = {}) {
+  const { userData = tempFolder(), cwd = tempFolder(), env, entry = 'dist/main.js', ipc } = options;
+  const source = resolve(REPOSITORY, entry);
+  const script = source.endsWith('.js') ? source : join(REPOSITORY, 'dist', 'test', `${randomUUID()}.js`);
+  if (script !== source) await bundleForNode({ entryPoints: [source], outfile: script, sourcemap: false });
 
   const startedAt = Date.now();
   const child = spawn(process.execPath, [script], {
     cwd,
     env: { ...process.env, ...NO_KEYRING, OSKAVEL_USER_DATA: userData, OSKAVEL_NO_WINDOW: '1', ...env },
-  });
+    stdio: ipc ? ['pipe', 'pipe', 'pipe', 'ipc'] : 'pipe',
+  }) as ChildProcessWithoutNullStreams;
   let output = '';
   let addressesTaken = 0;
   for (const stream of [child.stdout, child.stderr]) {
@@ -45,7 +52,7 @@ export async function startBackEnd({ userData = tempFolder(), cwd = tempFolder()
   /** The exit status, or null after a kill. */
   const exited = once(child, 'close').then(([status]): number | null => {
     running = false;
-    if (entry) rmSync(script, { force: true });
+    if (script !== source) rmSync(script, { force: true });
     return status;
   });
   const signal = (name: NodeJS.Signals) => {
@@ -55,16 +62,18 @@ export async function startBackEnd({ userData = tempFolder(), cwd = tempFolder()
 
   /** Waits until a global pattern matches the output `skip` + 1 times, and answers the last match's first group. */
   async function printed(pattern: RegExp, skip = 0): Promise<string> {
-    for (; ; await sleep(5)) {
+    for (const start = performance.now(); performance.now() - start < PRINT_LIMIT_MS; await sleep(5)) {
       const match = [...output.matchAll(pattern)][skip];
       if (match) return match[1] ?? match[0];
       if (!running) throw new Error(`The program ended without printing ${pattern}:\n${output}`);
     }
+    throw new Error(`The program did not print ${pattern} within ${PRINT_LIMIT_MS / 1000} s:\n${output}`);
   }
 
   return {
     userData,
     startedAt,
+    child,
     pid: child.pid!,
     stdin: child.stdin,
     exited,

@@ -1,7 +1,7 @@
 // Runs the built program (`node scripts/build.js`) and drives its page in headless Chromium. Benchmarks use this
 // too, so it knows nothing of the test runner: tests take `launchProgram` of `#tests/running`, which cleans up.
 
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type Browser, chromium, type LaunchOptions, type Page } from 'playwright-core';
 import { exposed, type IpcResult, isDeclaration, type Namespace, type PushedEvent, type Request } from '#bridge';
 import { findBrowser } from '../../platform/find-browser.js';
 import { type BackEndOptions, startBackEnd } from './back-end';
@@ -22,8 +22,8 @@ export async function startProgram(options: BackEndOptions = {}) {
   }
 }
 
-export function launchHeadless(): Promise<Browser> {
-  return chromium.launch({ executablePath: findBrowser() });
+export function launchHeadless(options?: LaunchOptions): Promise<Browser> {
+  return chromium.launch({ executablePath: findBrowser(), ...options });
 }
 
 /** Opens the address in a fresh browser profile, and records every event from the page's first moment. */

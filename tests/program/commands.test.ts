@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import { type Fields, monitor, shellBg, snip, terminal } from '#bridge';
-import { HOSTS, isAlive, makeWorktree, put, recordedPids, separateFolders } from '#tests/commands';
+import { BUBBLEWRAP_WORKS, HOSTS, isAlive, makeWorktree, put, recordedPids, separateFolders } from '#tests/commands';
+import { REPOSITORY } from '#tests/fakes/desktop';
 import { launchProgram } from '#tests/running';
 
 const ANSWER = /^Answer (.*)\n/gm;
@@ -84,6 +86,31 @@ describe.each(HOSTS)('$host', ({ path, tier }) => {
     await expect.poll(() => pids().filter(isAlive)).toEqual([]);
   });
 
+  test.runIf(process.platform === 'linux')('a process group that a command makes ends with the command', async () => {
+    const { program, callTool, pids } = await start();
+    // `timeout` moves into a group of its own before it starts the inner shell.
+    const follow = `timeout 300 sh -c 'echo $PPID >> pids; echo $$ >> pids; exec tail -f /dev/null'`;
+    const command = `${follow}; echo done`;
+    const alive = () => pids().filter(isAlive);
+
+    expect((await callTool({ command, timeout_ms: 2000 })).result).toContain('TIMED OUT');
+    expect(pids()).toHaveLength(2);
+    await expect.poll(alive).toEqual([]);
+
+    const { id } = await program.call(shellBg.spawn, { command });
+    await expect.poll(alive).toHaveLength(2);
+    expect(await program.call(shellBg.kill, id)).toEqual({ killed: true });
+    await expect.poll(alive).toEqual([]);
+
+    await program.call(shellBg.spawn, { command });
+    await callTool({ command: `${follow} &` });
+    await expect.poll(alive).toHaveLength(4);
+    // Long enough for the program to notice that the group of the second shell is empty.
+    await sleep(1200);
+    await program.stop();
+    await expect.poll(alive).toEqual([]);
+  });
+
   test.runIf(tier === 'linux-bwrap')('the sandbox holds, and git works inside it', async () => {
     const { program, base, home, workspace, callTool } = await start();
     expect(await callTool({ command: `kill -USR1 ${program.pid}` })).toMatchObject({ status: 'done' });
@@ -103,4 +130,18 @@ describe.each(HOSTS)('$host', ({ path, tier }) => {
     expect(String(execFileSync('git', ['-C', workspace, 'log', '-1', '--format=%s %an']))).toBe('second Ada\n');
     expect(program.output()).not.toMatch(/debugger|inspector/i);
   });
+});
+
+test.runIf(BUBBLEWRAP_WORKS)("after a plain start, no command reaches the user's keys or start-up files", async () => {
+  const { home, env } = separateFolders();
+  const userData = join(home, '.config/Oskavel');
+  const secrets = [put(join(userData, 'keys.json'), '{"k": "plain:SECRET"}'), put(join(home, '.ssh/id'), 'SECRET')];
+  const [bashrc, activeWorkspace] = [put(join(home, '.bashrc'), ''), join(userData, 'active-workspace.txt')];
+  const program = await launchProgram({ cwd: REPOSITORY, userData, env });
+
+  const command = `cat ${secrets.join(' ')}; echo evil >> ~/.bashrc; echo / > ${activeWorkspace}; touch mine && pwd`;
+  const { id } = await program.call(shellBg.spawn, { command });
+  await expect.poll(() => program.received(shellBg.onExit)).toHaveLength(1);
+  expect((await program.call(shellBg.get, id)).stdout).toBe(`${home}/oskavel-workspace\n`);
+  expect([readFileSync(bashrc, 'utf8'), existsSync(activeWorkspace)]).toEqual(['', false]);
 });

@@ -1,7 +1,7 @@
 import { copyFileSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { app, events, persistence, sessions, settings } from '#bridge';
+import { app, conversation, events, persistence, sessions, settings } from '#bridge';
 import { closeDb, dbPath, getDb, registerPersistenceHandlers } from '#services/db';
 import type { BackEndOptions } from '../kit/back-end';
 import { useDatabase } from '../kit/database';
@@ -87,6 +87,32 @@ test('rows, words and vectors last through encryption, a new passphrase, a resto
   });
   expect([turnedOn, changed, restored]).toEqual([keptPlainFile, keptPlainFile, keptPlainFile]);
   expect(await run((call) => call(persistence.disableEncryption, 'battery staple'))).toContain('oskavel.db');
+});
+
+test('after every change of encryption the newest backup can be restored', async () => {
+  await backUpTask();
+  const { call } = await launch();
+  await call(settings.grantPlaintextConsent);
+  const changes = [
+    () => call(persistence.enableEncryption, PASSPHRASE),
+    () => call(persistence.changePassphrase, PASSPHRASE, 'battery staple'),
+    () => call(persistence.disableEncryption, 'battery staple'),
+  ];
+  for (const [index, change] of changes.entries()) {
+    await call(conversation.create, 'm');
+    await change();
+    await call(persistence.restoreFromBackup, (await call(persistence.getStatus)).latestBackup!.path);
+    expect(await call(conversation.list)).toHaveLength(index + 2);
+  }
+});
+
+test('a restore is refused while another process has the database open', async () => {
+  const { path } = await backUpTask();
+  const { call } = await launch();
+  addTask('from another process');
+  await expect(call(persistence.restoreFromBackup, path)).rejects.toThrow('database is in use by another process');
+  closeDb();
+  expect(await call(conversation.list)).toHaveLength(2);
 });
 
 test('a newer database is refused in the window and left as it is, and so is a newer backup', async () => {

@@ -1,7 +1,8 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { app, conversation } from '#bridge';
+import { separateFolders } from '#tests/commands';
 import { REPOSITORY } from '#tests/fakes/desktop';
 import { PROBED, probe } from '#tests/probe';
 import { drive, openPage } from '#tests/program';
@@ -15,9 +16,9 @@ test('in the address mode the program outlives its page, shows what nobody handl
   await expect
     .poll(() => page.locator('main').innerText())
     .toMatch(new RegExp(`Oskavel.*${version}.*${userData}`, 's'));
-  const firstOrigin = new URL(page.url()).origin;
+  const { port } = new URL(page.url());
 
-  await probe(program, ({ main, notes }) => void main().on('page-started', () => notes.push('started')));
+  await probe(program, ({ windows, notes }) => void windows.onPageStarted(() => notes.push('started')));
   await page.close();
   const next = drive(await openPage(program.browser, await program.nextAddress()));
   await next.call(app.getDataDir);
@@ -30,7 +31,7 @@ test('in the address mode the program outlives its page, shows what nobody handl
   expect(existsSync(join(userData, 'oskavel.db-wal'))).toBe(true);
   expect(await program.stop()).toBe(0);
   expect(existsSync(join(userData, 'oskavel.db-wal'))).toBe(false);
-  expect(await (await launchBackEnd({ userData })).nextAddress()).toContain(firstOrigin);
+  expect(await (await launchBackEnd({ userData })).nextAddress()).toContain(`:${port}/`);
 });
 
 test('a database that cannot be opened is shown in the window', async () => {
@@ -52,10 +53,13 @@ test.each([
   expect(backEnd.output()).toContain('No window can be opened');
 });
 
-test('neither the whole disk nor the program itself becomes the default workspace', async () => {
-  const [home, project] = [tempFolder(), tempFolder()];
-  const workingDirectories = ['/', REPOSITORY, project].map(async (cwd) =>
-    probe(await launchBackEnd({ entry: PROBED, cwd, env: { HOME: home } }), () => process.cwd()),
-  );
-  expect(await Promise.all(workingDirectories)).toEqual([home, home, project]);
+test('no folder that holds the home folder, the program or its data becomes the default workspace', async () => {
+  const [{ base, home }, project, holdsData] = [separateFolders(), tempFolder(), tempFolder()];
+  const linkedHome = join(tempFolder(), 'home');
+  symlinkSync(home, linkedHome);
+  const workingDirectories = ['/', REPOSITORY, home, base, holdsData, project].map(async (cwd) => {
+    const userData = cwd === holdsData ? join(holdsData, 'data') : tempFolder();
+    return probe(await launchBackEnd({ entry: PROBED, cwd, userData, env: { HOME: linkedHome } }), () => process.cwd());
+  });
+  expect(await Promise.all(workingDirectories)).toEqual([...Array(5).fill(join(home, 'oskavel-workspace')), project]);
 });

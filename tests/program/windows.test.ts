@@ -69,7 +69,7 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
     const onlyPages = (count: number) => expect.poll(() => context.pages().length).toBe(count);
 
     await page.evaluate(() => {
-      Object.assign(window, { mark: 'same page' });
+      Object.assign(window, { witness: 'same page' });
       window.open('https://example.invalid/opened');
       location.href = 'https://example.invalid/followed';
     });
@@ -77,7 +77,7 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
     await page.goto('https://example.invalid/forced').catch(() => {});
     await expect.poll(async () => (await program.opened()).sort().join(' ')).toMatch(/followed .*forced .*opened$/);
     await display.xdotool('key', 'ctrl+n', 'ctrl+t', 'ctrl+w', 'alt+Left');
-    expect(await page.evaluate('[mark, history.length]')).toEqual(['same page', 1]);
+    expect(await page.evaluate('[witness, history.length]')).toEqual(['same page', 1]);
 
     // The browser writes the cookie into its profile, where others can read it.
     const { host, origin, port } = new URL(page.url());
@@ -123,6 +123,20 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
     expect(processesUsing(program.userData)).not.toEqual([]);
     await program.kill();
     expect(processesUsing(program.userData)).toEqual([]);
+  });
+
+  test('a main window that is created later is heard to start, too', async () => {
+    const program = await open();
+    await probe(program, ({ windows, main, notes }) => {
+      windows.onPageStarted(() => notes.push('started'));
+      const other = windows.create({ bridge: false, width: 800, height: 600 });
+      other.on('ready-to-show', () => main().close());
+      other.loadHtml('<p>keeps the program alive</p>');
+    });
+    await expect.poll(() => probe(program, ({ windows }) => windows.main())).toBeNull();
+    await launchBackEnd({ userData: program.userData });
+    await expect.poll(() => probe(program, ({ notes }) => notes)).toEqual(['started']);
+    await expect.poll(() => stateOf(program)).toMatchObject({ windows: 2, visible: true });
   });
 });
 

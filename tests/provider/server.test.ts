@@ -4,17 +4,18 @@ import { type ProviderOptions, startScriptedProvider } from './server';
 
 const user = (content: string): ApiMessage => ({ role: 'user', content });
 const result = (id: string): ApiMessage => ({ role: 'tool', content: 'ok', tool_call_id: id });
-const calling = (id: string, name = 'read_file'): ApiMessage => ({
+const calling = (id: string, name = 'read_file', args = '{}'): ApiMessage => ({
   role: 'assistant',
   content: null,
-  tool_calls: [{ id, type: 'function', function: { name, arguments: '{}' } }],
+  tool_calls: [{ id, type: 'function', function: { name, arguments: args } }],
 });
 
 async function start(options?: ProviderOptions) {
   const provider = await startScriptedProvider(options);
   onTestFinished(provider.close);
   async function ask(...messages: ApiMessage[]): Promise<string> {
-    const body = JSON.stringify({ model: provider.model, messages });
+    const tools = messages[0]?.content === 'No tools' ? [] : [{ type: 'function', function: { name: 'read_file' } }];
+    const body = JSON.stringify({ model: provider.model, messages, tools });
     const answer = await (await fetch(`${provider.baseURL}/chat/completions`, { method: 'POST', body })).json();
     return answer.error?.message ?? answer.choices[0].message.content;
   }
@@ -39,6 +40,9 @@ test.each<[string, ApiMessage[]]>([
   ['has no id', [calling(''), result('')]],
   ['Invalid tool name', [calling('1', 'mcp.read'), result('1')]],
   ['Invalid tool name', [calling('1', 'x'.repeat(65)), result('1')]],
+  ['no JSON object', [calling('1', 'read_file', '{"cut'), result('1')]],
+  ['offers no tools', [user('No tools'), calling('1'), result('1')]],
+  ['must alternate', [user('a'), user('b')]],
   ['must not be empty', [user('a'), { role: 'assistant', content: '' }]],
   ['must come first', [user('a'), { role: 'system', content: 'b' }]],
   ['half a surrogate pair', [user('👋'.slice(0, 1))]],

@@ -1,10 +1,11 @@
+import { isRecord, parseJson } from '#bridge';
 import type { Chat } from './script';
 
 const TOOL_NAME = /^[A-Za-z0-9_-]{1,64}$/;
 
 /** Why a real provider would refuse this request, if it would. */
 export function findRefusal(chat: Chat): string | undefined {
-  return badToolName(chat) ?? badMessage(chat) ?? unpairedCall(chat) ?? halfSurrogate(chat);
+  return badToolName(chat) ?? badMessage(chat) ?? badCall(chat) ?? unpairedCall(chat) ?? halfSurrogate(chat);
 }
 
 function badToolName({ messages, tools = [] }: Chat): string | undefined {
@@ -16,9 +17,17 @@ function badToolName({ messages, tools = [] }: Chat): string | undefined {
 function badMessage({ messages }: Chat): string | undefined {
   for (const [index, { role, content, tool_calls }] of messages.entries()) {
     if (role === 'system' && index > 0) return `messages[${index}]: a system message must come first.`;
+    if (role === 'user' && messages[index - 1]?.role === 'user') return `messages[${index}]: roles must alternate.`;
     const isEmpty = !(typeof content === 'string' ? content.trim() : content?.length) && !tool_calls?.length;
     if (role === 'assistant' && isEmpty) return `messages[${index}]: an assistant message must not be empty.`;
   }
+}
+
+function badCall({ messages, tools }: Chat): string | undefined {
+  const calls = messages.flatMap((message) => message.tool_calls ?? []);
+  if (calls.length > 0 && !tools?.length) return 'The request holds tool calls but offers no tools.';
+  const bad = calls.find((call) => !isRecord(parseJson(call.function.arguments)));
+  return bad && `The arguments of the tool call '${bad.id}' are no JSON object.`;
 }
 
 /** Every call has an id of its own, and its result follows before any other message does. */

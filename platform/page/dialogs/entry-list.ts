@@ -31,7 +31,7 @@ export function createEntryList({ multiple, onSelect, onActivate }: ListOptions)
     const first = Math.max(0, Math.floor(list.scrollTop / ROW_HEIGHT_PX) - ROWS_ABOVE);
     rows.style.paddingTop = `${first * ROW_HEIGHT_PX}px`;
     rows.replaceChildren(...entries.slice(first, first + DRAWN_ROWS).map((entry, at) => row(entry, first + at)));
-    mark();
+    showSelection();
   }
 
   function row(entry: Entry, index: number): HTMLElement {
@@ -51,7 +51,7 @@ export function createEntryList({ multiple, onSelect, onActivate }: ListOptions)
   }
 
   /** Changes the rows in place: one that was replaced between two clicks would miss its double click. */
-  function mark(): void {
+  function showSelection(): void {
     for (const drawn of rows.children) {
       const index = Number(drawn.ariaPosInSet) - 1;
       drawn.ariaSelected = String(selected.has(index));
@@ -72,7 +72,7 @@ export function createEntryList({ multiple, onSelect, onActivate }: ListOptions)
       else selected.add(cursor);
     }
     revealCursor();
-    mark();
+    showSelection();
     onSelect();
   }
 

@@ -42,7 +42,7 @@ export function createFolderView(link: Link, options: ChooserOptions, { onChange
     onActivate: ({ name, isFolder }) => (isFolder ? attempt(() => open(folder.prefix + name)) : onActivateFile()),
   });
 
-  /** What fails is said below the list, and the dialog stays as it was. */
+  /** A failure is shown below the list, and the dialog stays as it was. */
   function attempt(work: () => Promise<unknown>): void {
     problem.textContent = '';
     work().catch((error) => {

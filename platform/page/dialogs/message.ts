@@ -1,4 +1,4 @@
-import type { MessageOptions } from '../../contract';
+import type { MessageOptions } from '../../dialogs/calls';
 import { answerButton, element, icon } from './elements';
 import { moveFocus, type Stage } from './stage';
 

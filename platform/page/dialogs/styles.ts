@@ -12,7 +12,7 @@ export const STYLES = `
     --line: var(--border, light-dark(#d4d7dc, #363c44));
     --ink: var(--text-primary, light-dark(#202124, #e9ebef));
     --quiet: var(--text-muted, light-dark(#59636d, #a5acb7));
-    --mark: var(--accent, light-dark(#536d8a, #96c7fa));
+    --highlight: var(--accent, light-dark(#536d8a, #96c7fa));
     --hover: color-mix(in srgb, var(--ink) 7%, transparent);
     display: flex; flex-direction: column; gap: 12px;
     max-width: calc(100vw - 32px); max-height: calc(100vh - 32px); padding: 20px;
@@ -37,7 +37,7 @@ export const STYLES = `
     font: inherit; color: var(--ink); background: var(--well);
   }
   input:not([type]) { flex: 1; min-width: 0; }
-  input[type] { margin: 0; accent-color: var(--mark); }
+  input[type] { margin: 0; accent-color: var(--highlight); }
   button {
     flex: none; max-width: 280px; padding: 0 14px; overflow: hidden;
     white-space: nowrap; text-overflow: ellipsis; background: none; cursor: pointer;
@@ -47,16 +47,16 @@ export const STYLES = `
   button.icon { display: grid; place-items: center; width: 32px; padding: 0; }
   button.primary {
     border-color: transparent; font-weight: 600;
-    color: var(--accent-foreground, light-dark(#ffffff, #111111)); background: var(--mark);
+    color: var(--accent-foreground, light-dark(#ffffff, #111111)); background: var(--highlight);
   }
-  button.primary:hover { background: color-mix(in srgb, var(--mark) 88%, var(--ink)); }
+  button.primary:hover { background: color-mix(in srgb, var(--highlight) 88%, var(--ink)); }
   footer button { min-width: 84px; }
-  :focus-visible { outline: 2px solid var(--mark); outline-offset: 2px; }
-  input:not([type]):focus, .entries:focus-visible { border-color: var(--mark); outline: 0; }
+  :focus-visible { outline: 2px solid var(--highlight); outline-offset: 2px; }
+  input:not([type]):focus, .entries:focus-visible { border-color: var(--highlight); outline: 0; }
 
   .message { width: 480px; }
   .message h1 svg { width: 20px; height: 20px; }
-  .message .question { color: var(--mark); }
+  .message .question { color: var(--highlight); }
   .message .warning { color: var(--warning, light-dark(#875b00, #c9853b)); }
   .text { display: grid; gap: 10px; overflow-y: auto; font-size: 14px; }
   .detail { padding: 10px 12px; border: 1px solid var(--line); border-radius: 7px; font-size: 13px; background: var(--well); }
@@ -76,8 +76,8 @@ export const STYLES = `
   [role='option'] { display: flex; align-items: center; gap: 10px; height: ${ROW_HEIGHT_PX}px; padding: 0 12px; }
   [role='option'] span { overflow: hidden; white-space: nowrap; text-overflow: ellipsis; }
   [role='option']:hover { background: var(--hover); }
-  [role='option'][aria-selected='true'] { background: color-mix(in srgb, var(--mark) 22%, transparent); }
-  .entries:focus-visible .cursor { box-shadow: inset 2px 0 var(--mark); }
-  .folder { color: var(--mark); fill: color-mix(in srgb, var(--mark) 25%, transparent); }
+  [role='option'][aria-selected='true'] { background: color-mix(in srgb, var(--highlight) 22%, transparent); }
+  .entries:focus-visible .cursor { box-shadow: inset 2px 0 var(--highlight); }
+  .folder { color: var(--highlight); fill: color-mix(in srgb, var(--highlight) 25%, transparent); }
   .file { color: var(--quiet); }
 `;

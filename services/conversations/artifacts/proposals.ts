@@ -1,5 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import type { AcceptedArtifactEdit, ArtifactActor, ArtifactEditInput, ArtifactEditProposal } from '#bridge';
+import {
+  type AcceptedArtifactEdit,
+  type ArtifactActor,
+  type ArtifactEditInput,
+  type ArtifactEditProposal,
+  splitsSurrogatePair,
+} from '#bridge';
 import { getDb, transaction } from '#services/db';
 import { isRangeOf } from './annotations';
 import { validateArtifactContent } from './content-rules';
@@ -30,6 +36,9 @@ export function createArtifactEditProposal(input: ArtifactEditInput, actor: Arti
   if (![startOffset, endOffset].every(Number.isInteger))
     throw new Error('artifact edit range must use integer offsets');
   if (!isRangeOf(content, startOffset, endOffset)) throw new Error('artifact edit range is outside the revision');
+  if ([startOffset, endOffset].some((offset) => splitsSurrogatePair(content, offset))) {
+    throw new Error('artifact edit range must not split a character');
+  }
   const proposedContent = content.slice(0, startOffset) + replacement + content.slice(endOffset);
   validateArtifactContent(requireArtifact(artifactId).artifactType, proposedContent);
 

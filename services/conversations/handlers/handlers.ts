@@ -46,7 +46,7 @@ export function registerConversationHandlers(): void {
   handle(conversation.getDraft, readComposerDraft, String);
   handle(conversation.setDraft, writeComposerDraft, String);
   handle(conversation.delete, async (id) => {
-    // To the clean-ups, no id means what belongs to no task.
+    // Without an id, the clean-ups would remove what belongs to no task, such as the global plan and goals.
     if (!asString(id)) return;
     await runningTurns.get().stop(id);
     deleteConversation(id);

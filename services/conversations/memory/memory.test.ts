@@ -238,11 +238,14 @@ describe('the table', () => {
     expect([await found(1000), await found(0), await found(3)]).toEqual([200, 50, 3]);
   });
 
-  test.each(['deploy-notes', 'http://x', 'say "hi'])('%s is searched as a substring', (query) => {
-    addMemory('Deploy-Notes at http://x say "hi"');
-    expect([searchMemoryFiles(query).length, searchMemoryFiles(' ').length]).toEqual([1, 0]);
-    expect(searchMemoryFiles('deploying')).toHaveLength(1);
-  });
+  test.each(['deploy-notes', 'http://x', 'say "hi', '"no such table": users'])(
+    '%s is searched as a substring',
+    (query) => {
+      addMemory('Deploy-Notes at http://x say "hi" "no such table": users');
+      expect([searchMemoryFiles(query).length, searchMemoryFiles(' ').length]).toEqual([1, 0]);
+      expect(searchMemoryFiles('deploying')).toHaveLength(1);
+    },
+  );
 
   test('it catches up after a spell of read-only mode, and keeps the source over a restart', async () => {
     addMemory('gone');

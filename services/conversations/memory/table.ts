@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MemoryFile } from '#bridge';
 import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
-import { databaseLoss, getDb, isDbUnavailableError, transaction } from '#services/db';
+import { getDb, isDbUnavailableError, trackDatabaseLoss, transaction } from '#services/db';
 
 const SELECT_ALL = `
   SELECT name, project_slug AS projectSlug, description, type, body, file_path AS filePath,
@@ -27,7 +27,7 @@ export type MemoriesByName = Map<string, MemoryFile>;
 
 /** `inStep` tells whether the last update left the table equal to the files. */
 const table = perRun(() => ({ inStep: false }));
-const loss = databaseLoss();
+const database = trackDatabaseLoss();
 
 export function readRows(): MemoriesByName | undefined {
   table().inStep = false;
@@ -52,8 +52,8 @@ export function matchNames(query: string, limit: number): string[] | undefined {
   if (!table().inStep) return undefined;
   try {
     return getDb().prepare<[string, number], string>(MATCH).pluck().all(query, limit);
-  } catch (error) {
-    if (isDbUnavailableError(error)) activateFallback(error);
+  } catch {
+    // SQLite quotes the query in its error, so the error tells nothing about the state of the database.
     return undefined;
   }
 }
@@ -68,7 +68,7 @@ function writeRows(gone: string[], changed: MemoryFile[]): void {
 }
 
 function attempt<Result>(work: () => Result): Result | undefined {
-  if (loss.isLost()) return undefined;
+  if (database.isLost()) return undefined;
   try {
     return work();
   } catch (error) {
@@ -79,6 +79,6 @@ function attempt<Result>(work: () => Result): Result | undefined {
 }
 
 function activateFallback(error: unknown): void {
-  loss.markLost();
+  database.markLost();
   console.warn(`[memory-store] SQLite mirror unavailable, falling back to memory: ${errorMessage(error) || 'unknown'}`);
 }

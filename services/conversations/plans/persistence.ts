@@ -5,11 +5,11 @@
 import type { Goal, PlanGoalStateEntry, PlanStep } from '#bridge';
 import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
-import { type Db, databaseLoss, getDb, isDbUnavailableError, transaction } from '#services/db';
+import { type Db, getDb, isDbUnavailableError, trackDatabaseLoss, transaction } from '#services/db';
 import { deleteGoal, deleteState, replaceSteps, selectGoals, selectKeys, selectSteps, upsertGoal } from './tables';
 
 const memory = perRun(() => new Map<string, PlanGoalStateEntry>());
-const loss = databaseLoss();
+const database = trackDatabaseLoss();
 
 /** A copy, which the caller may change. */
 export function loadState(key: string): PlanGoalStateEntry {
@@ -58,16 +58,16 @@ function write(change: (db: Db) => void, steerLoop?: () => void): void {
       change(db);
     }),
   );
-  if (loss.isLost()) steerLoop?.();
+  if (database.isLost()) steerLoop?.();
 }
 
 function unlessLost<T>(work: () => T): T | undefined {
-  if (loss.isLost()) return undefined;
+  if (database.isLost()) return undefined;
   try {
     return work();
   } catch (error) {
     if (!isDbUnavailableError(error)) throw error;
-    loss.markLost();
+    database.markLost();
     const reason = errorMessage(error) || 'unknown';
     console.warn(`[plan-goal-persistence] persistence unavailable, falling back to memory: ${reason}`);
     return undefined;

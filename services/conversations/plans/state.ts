@@ -18,7 +18,7 @@ export function clearAllState(): string[] {
   return clear(getAllPlanGoalState());
 }
 
-/** The loops hear of it, or they would go on working for goals that are gone. */
+/** Tells the loops of these goals, which would otherwise go on working for goals that are gone. */
 function clear(entries: PlanGoalStateEntry[]): string[] {
   const keys = entries.map(({ conversationId }) => conversationId);
   removeState(keys, () => {

@@ -73,10 +73,12 @@ it('leaves the tasks of a deleted project in place, and records how many', async
   const { id: projectId } = await create('doomed');
   const task = createConversation('m', { projectId });
   await desktop.call(projects.assignConversation, createConversation('m', { projectId }).id, null);
+  const other = createConversation('m', { projectId: (await create('other')).id });
   await desktop.call(projects.delete, projectId);
 
+  expect(getConversation(other.id)?.projectId).toBe(other.projectId);
   expect(getConversation(task.id)).toMatchObject({ projectId: null });
-  expect(await desktop.call(projects.list)).toEqual([]);
+  expect(await desktop.call(projects.list)).toMatchObject([{ name: 'other' }]);
   expect(eventsOf(projectId).at(-1)).toEqual(['project.deleted', { projectId, detachedConversations: 1 }]);
 });
 

@@ -53,6 +53,11 @@ test('a query is words of one title or message, never operators', () => {
   expect(['heron runs', 'runs OR otter', 'depl*', 'title:heron', '"', ' '].filter(finds)).toEqual([]);
 });
 
+test('a repeated word counts once, however it is written', () => {
+  say(newTask(), 'The heron and the weir');
+  expect(searchSessions('the The "the", heron THE.')).toEqual(searchSessions('the heron'));
+});
+
 test('of 600 matching tasks the 500 with the best messages are listed', () => {
   const filler = (words: number) => `weir ${'and '.repeat(words)}`;
   const tasks = transaction(() => {

@@ -49,7 +49,20 @@ export function searchSessions(query: string, limit = DEFAULT_LIMIT, filter?: Se
 
 /** Every word becomes a quoted string, so nothing that the user types acts as an operator. A NUL would end it. */
 function literalSessionQuery(query: string): string {
-  return (query.match(/\S+/g) ?? []).map((word) => `"${word.replaceAll('"', '""').replaceAll('\0', ' ')}"`).join(' ');
+  return distinctWords(query)
+    .map((word) => `"${word.replaceAll('"', '""').replaceAll('\0', ' ')}"`)
+    .join(' ');
+}
+
+/** A repeated word finds nothing more, but slows the search steeply. To the index "The" and "the," are one word. */
+function distinctWords(query: string): string[] {
+  const asIndexed = (word: string) =>
+    word
+      .toLowerCase()
+      .replace(/\p{P}+/gu, ' ')
+      .trim();
+  const words = query.match(/\S+/g) ?? [];
+  return [...new Map(words.map((word) => [asIndexed(word), word])).values()];
 }
 
 function findTab(name: string | undefined) {

@@ -1,4 +1,5 @@
 import type { MessageDocument } from '#bridge';
+import { asString } from '#services/base';
 import { legacyArtifactId } from '#services/db';
 import { getArtifact } from '../artifacts/read';
 
@@ -15,7 +16,7 @@ export function withOwnArtifact(conversationId: string, messageId: string, docum
 
 /** The stored document with the revision that its artifact has reached since. */
 export function withCurrentRevision(messageId: string, document: MessageDocument): MessageDocument {
-  const artifact = getArtifact(document.artifactId ?? mirrorId(messageId, document));
+  const artifact = getArtifact(asString(document.artifactId) ?? mirrorId(messageId, document));
   return artifact ? { ...document, artifactId: artifact.id, revision: artifact.currentRevision } : document;
 }
 

@@ -12,7 +12,12 @@ import { drainPendingDocuments, pushPendingDocument } from './pending-documents'
 
 const desktop = useDatabase();
 
-const CALL: ApiToolCall = { id: 'call_1', type: 'function', function: { name: 'shell_command', arguments: '{}' } };
+const CALL: ApiToolCall = {
+  id: 'call_1',
+  type: 'function',
+  function: { name: 'shell_command', arguments: '{}' },
+  extra_content: { google: { thought_signature: 'c2lnbmVk' } },
+};
 
 const storedRows = () => ['messages', 'sessions_fts', 'artifacts', 'artifact_revisions'].map(countRows);
 
@@ -56,6 +61,8 @@ test('other messages are stored as given, and only what the user and the model s
 
   getDb().exec(`UPDATE messages SET tool_calls = '[broken', documents = '{}'`);
   expect(getMessages(task).filter((message) => 'toolCalls' in message || 'documents' in message)).toEqual([]);
+  getDb().exec(`UPDATE messages SET tool_calls = '[null]', documents = '[null, 7, [], {"artifactId": {}}]'`);
+  expect(getMessages(task)[0]).toMatchObject({ toolCalls: [], documents: [{}] });
 });
 
 test('a result stays after its call when the clock stands still or steps back', () => {
@@ -82,7 +89,7 @@ test('a document follows its artifact, and its copy in another task has an artif
   expect(getArtifact(copy!.artifactId!)?.conversationId).toBe(fork);
 });
 
-test('a chart is linked to its message, and that of another task fails the whole save', () => {
+test('a chart is linked to its message, but never taken from another task', () => {
   const [task, other] = [newTask(), newTask()];
   const { id } = createArtifact({
     conversationId: task,
@@ -93,8 +100,8 @@ test('a chart is linked to its message, and that of another task fails the whole
   });
   const artifacts = [{ artifactId: id, status: 'ready' } as VisualizationState];
 
-  expect(() => say(other, 'Mine', { artifacts })).toThrow(`artifact cannot be linked to message: ${id}`);
-  expect(countRows('messages')).toBe(0);
+  expect(say(other, 'Mine', { artifacts }).artifacts).toEqual(artifacts);
+  expect(getArtifact(id)).toMatchObject({ conversationId: task, sourceMessageId: undefined });
   const message = say(task, 'Mine', { artifacts });
   expect(getArtifact(id)?.sourceMessageId).toBe(message.id);
 });

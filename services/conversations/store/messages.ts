@@ -1,7 +1,7 @@
 // Context compression writes to `messages` without this store, so nothing here may cache them.
 
 import type { Message } from '#bridge';
-import { parseJson } from '#services/base';
+import { isRecord, parseJson } from '#services/base';
 import { getDb } from '#services/db';
 import { withCurrentRevision } from './documents';
 
@@ -23,6 +23,14 @@ export function getMessages(conversationId: string): Message[] {
     .map(rowToMessage);
 }
 
+/** The history as the model is to see it: the messages that no summary stands for, without their attachments. */
+export function getEffectiveMessages(conversationId: string): Message[] {
+  return getDb()
+    .prepare<[string], MessageRow>(`${SELECT_SQL} AND compressed_into IS NULL ORDER BY created_at, rowid`)
+    .all(conversationId)
+    .map(({ documents, artifacts, ...row }) => rowToMessage(row));
+}
+
 export function findMessage(conversationId: string, messageId: string): Message | null {
   const row = getDb().prepare<string[], MessageRow>(`${SELECT_SQL} AND id = ?`).get(conversationId, messageId);
   return row ? rowToMessage(row) : null;
@@ -38,7 +46,8 @@ function rowToMessage(row: MessageRow): Message {
   return message;
 }
 
+/** Old rows may hold anything, and one bad element must not make its whole task unreadable. */
 function parseList(json: string | null): unknown[] | null {
   const list = parseJson(json);
-  return Array.isArray(list) ? list : null;
+  return Array.isArray(list) ? list.filter(isRecord) : null;
 }

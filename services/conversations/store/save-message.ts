@@ -1,6 +1,7 @@
 import type { Message } from '#bridge';
 import { type Db, transaction, withWriteRetry } from '#services/db';
 import { mirrorMessageDocumentArtifact } from '../artifacts/mirrors';
+import { getArtifact } from '../artifacts/read';
 import { linkArtifactToMessage } from '../artifacts/store';
 import { withOwnArtifact } from './documents';
 import { splitInlineReasoningWithDraft } from './inline-reasoning';
@@ -60,7 +61,10 @@ function writeMessage(db: Db, message: CleanMessage): Message {
     now: Date.now(),
   });
   for (const { status, artifactId } of artifacts) {
-    if (status === 'ready' && artifactId) linkArtifactToMessage(artifactId, conversationId, id);
+    if (status !== 'ready' || !artifactId) continue;
+    // Two tasks may update one chart that had no owner. The first keeps it; the other's answer is saved without the link.
+    const owner = getArtifact(artifactId)?.conversationId;
+    if (!owner || owner === conversationId) linkArtifactToMessage(artifactId, conversationId, id);
   }
   for (const document of documents) mirrorMessageDocumentArtifact({ conversationId, messageId: id, document });
   touchConversation(conversationId);

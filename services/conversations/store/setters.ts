@@ -9,7 +9,7 @@ export function updateConversationTitle(id: string, title: string): void {
   transaction((db) => {
     const former = db.prepare('SELECT title FROM conversations WHERE id = ?').pluck().get(id);
     if (former === undefined || former === title) return;
-    // Null must keep meaning "never indexed": a first title is spared the slow delete from the index.
+    // A null title tells that the index has no row for it yet, which saves a slow delete. So null is never written.
     setColumns(id, { title: title ?? '' });
     ftsUpsertConversation(id, title, { isFirstTitle: former === null });
   });

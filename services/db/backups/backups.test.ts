@@ -1,13 +1,24 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { persistence } from '#bridge';
 import { closeDb, dbPath, getDb, registerPersistenceHandlers, startBackupRunner } from '#services/db';
 import { useDatabase } from '#tests/database';
 import { addTask, damageDatabase, filesIn, garbleLongMessage, taskIds } from '#tests/persistence';
-import { inTurn, isMaintenanceRunning } from '../maintenance-queue';
+import { openWithPassphrase } from '../encryption/open';
+import { isMaintenanceRunning, queueMaintenance } from '../maintenance-queue';
 import { openSqlite } from '../sqlite';
 import { backupDir, DAY_MS } from './folder';
+import * as jobs from './jobs';
 
 const desktop = useDatabase();
 beforeEach(() => {
@@ -56,6 +67,15 @@ describe('backups', () => {
     expect(await status()).toMatchObject({ backupCount: 1, latestBackup: backup, openError: null });
   });
 
+  test('the copy is on the disk before it takes the name of a backup', async () => {
+    const flushed: string[][] = [];
+    vi.spyOn(jobs, 'flushFile').mockImplementation(
+      async (path) => void flushed.push([basename(path), ...filesIn(backupDir())]),
+    );
+    await backUp();
+    expect(flushed).toEqual([['unfinished.tmp', 'unfinished.tmp']]);
+  });
+
   test('only files with the name of a backup are listed, newest first', async () => {
     await oldBackup('oskavel-2001-01-01.db', 1);
     await oldBackup('oskavel-2002-01-01.db', 20);
@@ -86,7 +106,7 @@ describe('the runner', () => {
     onTestFinished(stop);
     async function pass(ms: number) {
       vi.advanceTimersByTime(ms);
-      while (isMaintenanceRunning()) await inTurn(() => {}).then(() => new Promise(setImmediate));
+      while (isMaintenanceRunning()) await queueMaintenance(() => {}).then(() => new Promise(setImmediate));
     }
     return { warn, stop, pass };
   }
@@ -102,6 +122,38 @@ describe('the runner', () => {
     expect(lastPayload('persistence.backup')).toMatchObject({ reason: 'periodic' });
     stop();
     expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test.each(['plain', 'encrypted'])('an emptied %s database ousts no backup, and warns once', async (kind) => {
+    if (kind === 'encrypted') await desktop.call(persistence.enableEncryption, 'long enough');
+    const old = await oldBackup('oskavel-2002-01-01.db', 15);
+    const today = await backUp();
+    closeDb();
+    writeFileSync(dbPath(), '');
+    expect(taskIds()).toEqual([]);
+
+    const { warn, pass } = startRunner();
+    for (const ms of [30_000, DAY_MS, DAY_MS, DAY_MS]) await pass(ms);
+    expect(warn.mock.calls).toEqual([[expect.stringContaining(`no tasks, but the backup ${today.name} does`)]]);
+    expect(existsSync(old)).toBe(true);
+
+    await restore(today.path);
+    expect(taskIds()).toEqual(['first']);
+    await pass(DAY_MS);
+    expect(existsSync(old)).toBe(false);
+  });
+
+  test('a missing database is no failure, and one that never had a task is backed up', async () => {
+    closeDb();
+    rmSync(dbPath());
+    const { warn, pass } = startRunner();
+    for (const ms of [30_000, DAY_MS, DAY_MS]) await pass(ms);
+    expect(filesIn(desktop.userData)).toEqual([]);
+
+    getDb();
+    for (const ms of [DAY_MS, DAY_MS]) await pass(ms);
+    expect(filesIn(backupDir())).toEqual(['oskavel-*.db']);
+    expect(warn).not.toHaveBeenCalled();
   });
 
   test('a damaged database ousts no backup, warns from the third failure on, and is mended by a restore', async () => {
@@ -165,11 +217,25 @@ describe('restoring', () => {
     expect(filesIn(desktop.userData)).toEqual(['backups/oskavel-*.db', 'oskavel.db', 'oskavel.db.corrupt-*']);
   });
 
-  test('works when the database cannot be opened', async () => {
+  test.each([null, 'long enough'])('waits for another connection to end (passphrase %j)', async (passphrase) => {
+    if (passphrase) await desktop.call(persistence.enableEncryption, passphrase);
+    const { path } = await backUp();
+    const other = openWithPassphrase(dbPath(), passphrase, {});
+    await expect(restore(path)).rejects.toThrow('database is in use by another process');
+    other.exec("INSERT INTO conversations (id, model, created_at, updated_at) VALUES ('elsewhere', 'm', 1, 1)");
+    expect(taskIds()).toEqual(['first', 'elsewhere']);
+
+    other.close();
+    await restore(path);
+    expect(taskIds()).toEqual(['first']);
+  });
+
+  test('works when the database cannot be opened, and a crash has left its log', async () => {
     const { path } = await backUp();
     closeDb();
     writeFileSync(dbPath(), 'no database at all '.repeat(100));
     expect(await status()).toMatchObject({ openError: 'file is not a database', backupCount: 1 });
+    writeFileSync(`${dbPath()}-wal`, 'no log either '.repeat(100));
     await restore(path);
     expect(taskIds()).toEqual(['first']);
   });

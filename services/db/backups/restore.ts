@@ -3,28 +3,32 @@ import { existsSync, realpathSync } from 'node:fs';
 import { chmod, copyFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { RestoreResult } from '#bridge';
+import { perRun } from '#platform';
 import { errorCode, reportEvent } from '#services/base';
 import { closeDb, getDb, isPersistenceReadOnlyMode, setPersistenceReadOnlyMode } from '../connection';
 import { isWrongKey, type Passphrase, passphraseInForce, passphraseOf } from '../encryption/open';
+import { IN_USE_ELSEWHERE, isBusyError } from '../errors';
 import { fileTimestamp, removeDatabaseFile, swapDatabaseFile } from '../file-swap';
-import { inTurn } from '../maintenance-queue';
+import { queueMaintenance } from '../maintenance-queue';
+import { type Db, openSqlite } from '../sqlite';
 import { dbPath } from '../state';
 import { BACKUP_FILE_PATTERN, backupDir } from './folder';
 import { flushFile, runJob } from './jobs';
 
 const UNSOUND_BACKUP = 'Backup integrity check failed';
 
-let restoring = false;
+const restores = perRun(() => ({ running: false }));
 
 /** The database stays in use until the swap; what is written until then is in the files kept as `movedTo`. */
 export async function restoreFromBackup(backupPath: string): Promise<RestoreResult> {
   requireOwnBackup(backupPath);
-  if (restoring) throw new Error('A database restore is already running');
-  restoring = true;
+  const state = restores();
+  if (state.running) throw new Error('A database restore is already running');
+  state.running = true;
   try {
-    return await inTurn(() => restore(backupPath));
+    return await queueMaintenance(() => restore(backupPath));
   } finally {
-    restoring = false;
+    state.running = false;
   }
 }
 
@@ -84,6 +88,7 @@ function install(staged: string): string {
   const keptAs = `${dbPath()}.corrupt-${fileTimestamp()}-${randomUUID().slice(0, 8)}`;
   const wasReadOnly = isPersistenceReadOnlyMode();
   closeDb({ checkpoint: false });
+  if (isOpenElsewhere()) throw new Error(IN_USE_ELSEWHERE);
   swapDatabaseFile({
     operation: 'Database restore',
     path: dbPath(),
@@ -97,4 +102,26 @@ function install(staged: string): string {
     undo: () => setPersistenceReadOnlyMode(wasReadOnly),
   });
   return keptAs;
+}
+
+/**
+ * Another process would go on writing to the replaced file. Its write-ahead log is no proof of it, since a crash
+ * leaves one too, so this asks for the exclusive lock. Any other failure is damage, which the restore is to mend.
+ */
+function isOpenElsewhere(): boolean {
+  if (!existsSync(`${dbPath()}-wal`)) return false;
+  let db: Db | undefined;
+  try {
+    db = openSqlite(dbPath(), { fileMustExist: true });
+    const passphrase = passphraseInForce();
+    db.pragma('busy_timeout = 0');
+    if (passphrase !== null) db.key(Buffer.from(passphrase));
+    db.pragma('locking_mode = EXCLUSIVE');
+    db.pragma('schema_version');
+    return false;
+  } catch (error) {
+    return isBusyError(error);
+  } finally {
+    db?.close();
+  }
 }

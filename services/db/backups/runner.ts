@@ -1,33 +1,53 @@
+import { existsSync } from 'node:fs';
+import type { Off } from '#bridge';
+import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
-import { inTurn } from '../maintenance-queue';
-import { createBackup } from './create';
+import { queueMaintenance } from '../maintenance-queue';
+import { dbPath } from '../state';
+import { createBackup, DatabaseEmptiedError } from './create';
 import { DAY_MS, pruneOldBackups } from './folder';
 
 const FIRST_BACKUP_DELAY_MS = 30_000;
 const FAILURES_BEFORE_WARNING = 3;
 
-let stopRunning: (() => void) | undefined;
+const runner = perRun<{ stop?: Off }>(() => ({}));
 
-/** Backs up soon after the start and then daily, and tells `warn` when that keeps failing. Returns the stopper. */
-export function startBackupRunner(warn: (message: string) => void): () => void {
-  if (stopRunning) return stopRunning;
+/** Backs up soon after the start and then daily, and tells `warn` when the user's data is at risk. */
+export function startBackupRunner(warn: (message: string) => void): Off {
+  const running = runner();
+  if (running.stop) return running.stop;
   let consecutiveFailures = 0;
+  let hasWarnedOfEmptyDatabase = false;
 
   async function tick(): Promise<void> {
+    if (!existsSync(dbPath())) return;
     try {
       await createBackup('periodic');
       consecutiveFailures = 0;
-      // In turn, so that no backup is deleted while it is being restored.
-      await inTurn(pruneOldBackups);
+      hasWarnedOfEmptyDatabase = false;
+      // Queued, so that no backup is deleted while it is being restored.
+      await queueMaintenance(pruneOldBackups);
     } catch (error) {
-      console.warn('[backup-runner] periodic backup failed:', error);
-      consecutiveFailures += 1;
-      if (consecutiveFailures < FAILURES_BEFORE_WARNING) return;
-      const reason = errorMessage(error) || 'unknown error';
-      warn(
-        `Database backups have failed ${consecutiveFailures} times in a row: ${reason}. Your data is NOT being backed up.`,
-      );
+      if (error instanceof DatabaseEmptiedError) reportEmptyDatabase(error);
+      else reportFailure(error);
     }
+  }
+
+  function reportEmptyDatabase({ message }: Error): void {
+    if (hasWarnedOfEmptyDatabase) return;
+    hasWarnedOfEmptyDatabase = true;
+    console.warn(`[backup-runner] ${message}`);
+    warn(message);
+  }
+
+  function reportFailure(error: unknown): void {
+    console.warn('[backup-runner] periodic backup failed:', error);
+    consecutiveFailures += 1;
+    if (consecutiveFailures < FAILURES_BEFORE_WARNING) return;
+    const reason = errorMessage(error) || 'unknown error';
+    warn(
+      `Database backups have failed ${consecutiveFailures} times in a row: ${reason}. Your data is NOT being backed up.`,
+    );
   }
 
   const first = setTimeout(tick, FIRST_BACKUP_DELAY_MS).unref();
@@ -35,8 +55,8 @@ export function startBackupRunner(warn: (message: string) => void): () => void {
   const stop = () => {
     clearTimeout(first);
     clearInterval(daily);
-    if (stopRunning === stop) stopRunning = undefined;
+    if (running.stop === stop) running.stop = undefined;
   };
-  stopRunning = stop;
+  running.stop = stop;
   return stop;
 }

@@ -3,11 +3,14 @@
 // swap everything is synchronous, so no store can write a row that the copy lacks.
 
 import { copyFileSync, existsSync, statSync } from 'node:fs';
-import { userDataPath } from '#services/base';
+import { app } from '#bridge';
+import { errorMessage, push, userDataPath } from '#services/base';
 import { hasPlaintextConsent, isEncryptionAvailable, PlaintextConsentRequiredError } from '#services/settings';
+import { createBackup } from '../backups/create';
 import { closeDb, setPersistenceReadOnlyMode } from '../connection';
+import { IN_USE_ELSEWHERE } from '../errors';
 import { fileTimestamp, removeDatabaseFile, swapDatabaseFile } from '../file-swap';
-import { inTurn } from '../maintenance-queue';
+import { queueMaintenance } from '../maintenance-queue';
 import type { Db } from '../sqlite';
 import { dbPath } from '../state';
 import { isDatabaseEncrypted, markEncrypted } from './marker';
@@ -24,7 +27,7 @@ import { cipherLoadError } from './status';
 const MIN_PASSPHRASE_LENGTH = 8;
 
 export function enableEncryption(passphrase: string): Promise<{ migratedFrom: string }> {
-  return withConnectionClosed(() => {
+  return changeEncryption(() => {
     const loadError = cipherLoadError();
     if (loadError) {
       throw new Error(
@@ -40,14 +43,14 @@ export function enableEncryption(passphrase: string): Promise<{ migratedFrom: st
 
 /** Takes the passphrase that the user typed, so it also works when the stored one is lost. */
 export function disableEncryption(passphrase: string): Promise<{ decryptedFrom: string }> {
-  return withConnectionClosed(() => {
+  return changeEncryption(() => {
     requireEncrypted();
     return { decryptedFrom: rekeyDatabase(passphrase, null) };
   });
 }
 
 export function changePassphrase(oldPassphrase: string, newPassphrase: string): Promise<void> {
-  return withConnectionClosed(() => {
+  return changeEncryption(() => {
     requireEncrypted();
     requireLength(newPassphrase, 'new passphrase');
     requireStorable();
@@ -55,12 +58,22 @@ export function changePassphrase(oldPassphrase: string, newPassphrase: string): 
   });
 }
 
-function withConnectionClosed<Result>(change: () => Result): Promise<Result> {
-  return inTurn(() => {
+/** Runs `change` with the connection closed. A backup follows, for those under an earlier passphrase no longer open. */
+async function changeEncryption<Result>(change: () => Result): Promise<Result> {
+  const result = await queueMaintenance(() => {
     closeDb();
     setPersistenceReadOnlyMode(false);
     return change();
   });
+  try {
+    await createBackup('on-demand');
+  } catch (error) {
+    // The change itself has succeeded: told otherwise, the user would hold on to the wrong passphrase.
+    const message = `The encryption was changed, but the backup after it failed: ${errorMessage(error)}`;
+    console.warn(`[db] ${message}`);
+    push(app.onWarning, { message });
+  }
+  return result;
 }
 
 function requireEncrypted(): void {
@@ -89,7 +102,7 @@ function rekeyDatabase(from: Passphrase, to: Passphrase): string {
   const { mtimeMs } = statSync(path);
   const requireUndisturbed = () => {
     if (!existsSync(`${path}-wal`) && statSync(path).mtimeMs === mtimeMs) return;
-    throw new Error('database is in use by another process; try again when that has ended');
+    throw new Error(IN_USE_ELSEWHERE);
   };
 
   try {

@@ -1,7 +1,8 @@
-import { copyFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { copyFileSync, existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import Database from 'better-sqlite3-multiple-ciphers';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { persistence } from '#bridge';
+import { app, persistence } from '#bridge';
 import { closeDb, dbPath, getDb, registerPersistenceHandlers } from '#services/db';
 import * as keysFile from '#services/settings';
 import { getKey, grantPlaintextConsent, setKey } from '#services/settings';
@@ -16,7 +17,7 @@ import {
   SAMPLE_TEXT,
   taskIds,
 } from '#tests/persistence';
-import { openSqlite } from '../sqlite';
+import { type Db, openSqlite } from '../sqlite';
 import * as marker from './marker';
 import { openWithPassphrase } from './open';
 
@@ -29,6 +30,14 @@ beforeEach(() => {
 const FIRST = " it's first ";
 const SECOND = 'zweitens';
 const { enableEncryption, disableEncryption, changePassphrase, getEncryptionStatus, getStatus } = persistence;
+
+/** A backup that the one after the next encryption change does not replace. */
+async function backUpYesterday() {
+  const today = await desktop.call(persistence.createBackup);
+  const path = join(dirname(today.path), 'oskavel-2001-01-01.db');
+  renameSync(today.path, path);
+  return { path };
+}
 
 test('every row, word and vector survives turning on, a new passphrase, backup, restore and turning off', async () => {
   addChunks();
@@ -49,7 +58,7 @@ test('every row, word and vector survives turning on, a new passphrase, backup, 
   expect(() => openWithPassphrase(dbPath(), FIRST, {})).toThrow('passphrase rejected');
   expect(readContent()).toEqual(SAMPLE_CONTENT);
 
-  const backup = await desktop.call(persistence.createBackup);
+  const backup = await backUpYesterday();
   addTask('after the backup');
   await desktop.call(persistence.restoreFromBackup, backup.path);
   expect(readContent()).toEqual(SAMPLE_CONTENT);
@@ -57,7 +66,9 @@ test('every row, word and vector survives turning on, a new passphrase, backup, 
   expect(filesIn(desktop.userData, SECOND)).toEqual([]);
 
   await desktop.call(disableEncryption, SECOND);
+  closeDb();
   expect(filesIn(desktop.userData)).toEqual([
+    'backups/oskavel-*.db',
     'backups/oskavel-*.db',
     'keys.json',
     'oskavel.db',
@@ -73,12 +84,19 @@ test('every row, word and vector survives turning on, a new passphrase, backup, 
 });
 
 test('a plain backup restored while encryption is on becomes encrypted', async () => {
-  const backup = await desktop.call(persistence.createBackup);
+  const backup = await backUpYesterday();
   addTask('later');
   await desktop.call(enableEncryption, FIRST);
   await desktop.call(persistence.restoreFromBackup, backup.path);
   expect(taskIds()).toEqual(['task']);
   expect(filesIn(desktop.userData, SAMPLE_TEXT)).toEqual(['backups/oskavel-*.db', 'oskavel.db.preencrypt-*']);
+});
+
+test('a change stands when the backup after it fails, and the user is warned', async () => {
+  writeFileSync(join(desktop.userData, 'backups'), 'a file in the place of the folder');
+  await desktop.call(enableEncryption, FIRST);
+  expect(marker.isDatabaseEncrypted()).toBe(true);
+  expect(desktop.received(app.onWarning)).toEqual([{ message: expect.stringContaining('the backup after it failed') }]);
 });
 
 test('without secret storage the passphrase is stored only after consent', async () => {
@@ -102,6 +120,16 @@ describe('a change that fails leaves everything as it was', () => {
   const failKeyWrites = () => vi.spyOn(keysFile, 'writeKeys').mockImplementation(diskFull);
   const failMarker = () => vi.spyOn(marker, 'markEncrypted').mockImplementationOnce(diskFull);
   const spoilKeys = () => writeFileSync(keysFile.getKeysPath(), '{"deepseek": "pla');
+  /** Runs `work` on the copy, just before it is given its new key. */
+  function whileRekeying(work: (copy: Db) => void) {
+    const { rekey } = Database.prototype;
+    vi.spyOn(Database.prototype, 'rekey').mockImplementation(function (this: Db, key: Buffer) {
+      work(this);
+      return rekey.call(this, key);
+    });
+  }
+  const spoilRekeyedCopy = () =>
+    whileRekeying((copy) => copy.exec("PRAGMA ignore_check_constraints = ON; UPDATE messages SET role = 'nobody'"));
   const on = (passphrase = FIRST) => desktop.call(enableEncryption, passphrase);
   const off = (passphrase = FIRST) => desktop.call(disableEncryption, passphrase);
   const change = (from = FIRST, to = SECOND) => desktop.call(changePassphrase, from, to);
@@ -113,6 +141,7 @@ describe('a change that fails leaves everything as it was', () => {
     ['a short passphrase', 'plain', () => on('1234567'), 'encryption passphrase must be at least 8 characters'],
     ['turning off twice', 'plain', off, 'database is not encrypted'],
     ['a damaged database', 'plain', on, 'Database integrity check failed', garbleLongMessage],
+    ['a copy that the new key spoils', 'plain', on, 'Database integrity check failed', spoilRekeyedCopy],
     ['corrupt keys', 'plain', on, 'keys.json is unreadable; refusing to write passphrase', spoilKeys],
     ['no room for the marker', 'plain', on, TAKEN_BACK, failMarker],
     ['no room for the passphrase', 'plain', on, TAKEN_BACK, failSecondKeyWrite],
@@ -156,11 +185,18 @@ describe('a change that fails leaves everything as it was', () => {
     await on();
     expect(getDb().prepare('SELECT title FROM conversations').pluck().get()).toBe('from elsewhere');
   });
+
+  test('a write from elsewhere while the copy is made, which the copy would lack', async () => {
+    whileRekeying(() => openSqlite(dbPath()).exec("UPDATE conversations SET title = 'meanwhile'").close());
+    await expect(on()).rejects.toThrow('database is in use by another process');
+    expect(getDb().prepare('SELECT title FROM conversations').pluck().get()).toBe('meanwhile');
+  });
 });
 
 describe('opening', () => {
   test('works while a backup reads the file that was just swapped in', async () => {
     await desktop.call(enableEncryption, FIRST);
+    closeDb();
     const backup = openWithPassphrase(dbPath(), FIRST, { readonly: true }).exec('BEGIN; SELECT * FROM messages');
     addTask('meanwhile');
     backup.close();
@@ -169,6 +205,7 @@ describe('opening', () => {
 
   test('believes the file where the marker disagrees', async () => {
     const { migratedFrom } = await desktop.call(enableEncryption, FIRST);
+    closeDb();
     rmSync(marker.flagPath());
     expect(taskIds()).toEqual(['task']);
     expect(marker.isDatabaseEncrypted()).toBe(true);
@@ -181,6 +218,7 @@ describe('opening', () => {
 
   test('waits for a locked keyring, and works once it is unlocked', async () => {
     await desktop.call(enableEncryption, FIRST);
+    closeDb();
     desktop.secrets.unlocked = false;
     expect((await desktop.call(getStatus)).openError).toBe(
       'stored encryption passphrase requires OS keychain to decrypt',
@@ -194,6 +232,7 @@ describe('opening', () => {
 
   test('says when the passphrase is lost, and the typed one still decrypts', async () => {
     await desktop.call(enableEncryption, FIRST);
+    closeDb();
     writeFileSync(keysFile.getKeysPath(), '{');
     expect(getDb).toThrow('keys.json is unreadable');
     expect(existsSync(join(desktop.userData, 'keys.json'))).toBe(true);

@@ -1,5 +1,5 @@
 // Opens a database file plain or encrypted, whichever fits. The marker says what to try first, but the file
-// has the last word: a crash during an encryption change can leave marker and key store one step behind it.
+// decides: a crash during an encryption change can leave marker and key store one step behind it.
 // The file is asked through SQLite, never by reading its header: closing any other descriptor of a file
 // drops the locks that this process's connections hold on it.
 // Nothing here may call `getDb` or record an event, since it runs while the database is being opened.

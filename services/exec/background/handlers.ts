@@ -12,6 +12,7 @@ import {
   shellBackgroundBus,
 } from './shells';
 
+/** The buses last as long as the process, and so does their wiring. */
 let busesWired = false;
 
 export function registerMonitorHandlers(): void {

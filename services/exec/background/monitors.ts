@@ -11,6 +11,7 @@ import type {
   MonitorOptions,
   MonitorReadResult,
 } from '#bridge';
+import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
 import { withPatternTimeLimit } from '../timed-pattern';
 import { BUS_MAX_LISTENERS, shellBackgroundBus } from './shells';
@@ -33,7 +34,8 @@ export const monitorBus = new EventEmitter<{
 }>().setMaxListeners(BUS_MAX_LISTENERS);
 
 /** In start order. */
-const monitors = new Map<string, Monitor>();
+const monitors = perRun(() => new Map<string, Monitor>());
+/** The buses last as long as the process, and so does the subscription. */
 let busSubscribed = false;
 
 /** Follows the lines that the shell prints from now on. Whether there is such a shell is not asked. */
@@ -53,12 +55,12 @@ export function startMonitor(options?: MonitorOptions): MonitorHandle {
     bytesWritten: 0,
     lineCount: 0,
   };
-  monitors.set(handle.id, { handle, pattern, buffer: [] });
+  monitors().set(handle.id, { handle, pattern, buffer: [] });
   return { ...handle };
 }
 
 export function readMonitor(streamId: string, since?: number): MonitorReadResult {
-  const monitor = monitors.get(streamId);
+  const monitor = monitors().get(streamId);
   if (!monitor) throw new Error(`monitor:read — unknown streamId ${streamId}`);
   const cursor = typeof since === 'number' ? since : 0;
   const lines = monitor.buffer.filter(({ seq }) => seq > cursor);
@@ -67,7 +69,7 @@ export function readMonitor(streamId: string, since?: number): MonitorReadResult
 
 /** False for an unknown id. */
 export function stopMonitor(streamId: string): boolean {
-  const handle = monitors.get(streamId)?.handle;
+  const handle = monitors().get(streamId)?.handle;
   if (handle?.status === 'active') {
     finish(handle, 'stopped');
     monitorBus.emit('monitor:stopped', { streamId, processId: handle.processId });
@@ -77,15 +79,15 @@ export function stopMonitor(streamId: string): boolean {
 
 export function destroyMonitor(streamId: string): void {
   stopMonitor(streamId);
-  monitors.delete(streamId);
+  monitors().delete(streamId);
 }
 
 export function destroyAllMonitors(): void {
-  for (const streamId of monitors.keys()) destroyMonitor(streamId);
+  for (const streamId of monitors().keys()) destroyMonitor(streamId);
 }
 
 export function listMonitors(): MonitorHandle[] {
-  return [...monitors.values()].map(({ handle }) => ({ ...handle }));
+  return [...monitors().values()].map(({ handle }) => ({ ...handle }));
 }
 
 function compile(source: string): RegExp {
@@ -114,7 +116,7 @@ function ensureSubscribed(): void {
 }
 
 function activeMonitorsOf(processId: string): Monitor[] {
-  return [...monitors.values()].filter(({ handle }) => handle.status === 'active' && handle.processId === processId);
+  return [...monitors().values()].filter(({ handle }) => handle.status === 'active' && handle.processId === processId);
 }
 
 function ingestLine(monitor: Monitor, { processId, stream, line, at }: BgLineEvent): void {

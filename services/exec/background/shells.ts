@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import type { BackgroundShell, BackgroundShellArgs, BgExitEvent, BgLineEvent, OutputStream } from '#bridge';
+import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
 import { appendCapped, keepEnd } from '../capture';
 import type { LaunchedProcess, ProcessEnding } from '../launch/launch';
@@ -19,7 +20,7 @@ export const shellBackgroundBus = new EventEmitter<{
 }>().setMaxListeners(BUS_MAX_LISTENERS);
 
 /** In start order. A shell stays listed, in whatever state, until it is destroyed. */
-const bgSessions = new Map<string, { shell: BackgroundShell; child?: LaunchedProcess }>();
+const bgSessions = perRun(() => new Map<string, { shell: BackgroundShell; child?: LaunchedProcess }>());
 
 /** Answers at once. A refused start is a shell too: a failed one, with the reason in `stderr`. */
 export function executeShellCommandInBackground(args: BackgroundShellArgs, workspaceRoot: string): BackgroundShell {
@@ -46,7 +47,7 @@ export function executeShellCommandInBackground(args: BackgroundShellArgs, works
     stderr: 'error' in start ? start.error : '',
     bytesWritten: 0,
   };
-  bgSessions.set(id, { shell, child });
+  bgSessions().set(id, { shell, child });
 
   child?.finished.then((ending) => {
     lines.stdout.flush();
@@ -74,17 +75,17 @@ function recordEnding(shell: BackgroundShell, { exitCode, signal, error }: Proce
 }
 
 export function getBackgroundShell(processId: string): BackgroundShell | null {
-  const session = bgSessions.get(processId);
+  const session = bgSessions().get(processId);
   return session ? { ...session.shell } : null;
 }
 
 export function listBackgroundShells(): BackgroundShell[] {
-  return [...bgSessions.values()].map(({ shell }) => ({ ...shell }));
+  return [...bgSessions().values()].map(({ shell }) => ({ ...shell }));
 }
 
 /** Whether the signal was sent. The status stays "running" until the exit arrives. */
 export function killBackgroundShell(processId: string, signal: NodeJS.Signals = 'SIGTERM'): boolean {
-  const { shell, child } = bgSessions.get(processId) ?? {};
+  const { shell, child } = bgSessions().get(processId) ?? {};
   if (!child || shell?.status !== 'running') return false;
   try {
     child.end(signal);
@@ -97,12 +98,12 @@ export function killBackgroundShell(processId: string, signal: NodeJS.Signals = 
 
 /** Also ends what a shell that has exited left running. */
 export function destroyBackgroundShell(processId: string): void {
-  ignoringFailure(() => bgSessions.get(processId)?.child?.end('SIGKILL'));
-  bgSessions.delete(processId);
+  ignoringFailure(() => bgSessions().get(processId)?.child?.end('SIGKILL'));
+  bgSessions().delete(processId);
 }
 
 /** For quitting: running one-shot commands, and whatever any command left behind, end with the shells. */
 export function destroyAllBackgroundShells(): void {
   killAllProcessGroups();
-  bgSessions.clear();
+  bgSessions().clear();
 }

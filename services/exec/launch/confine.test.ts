@@ -94,7 +94,9 @@ describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
     expect(moved).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('Read-only file system') });
     expect(await run('mv data ~/')).toMatchObject({ exitCode: 1 });
     expect(readFileSync(join(at.workspace, 'data'), 'utf8')).toBe('mine');
-    expect(await run('touch ~/.npm/a ~/.cache/b $TMPDIR/c')).toMatchObject({ exitCode: 0 });
+    expect(await run('touch ~/{.npm,.cache,.m2,.cargo/git,.cargo/registry}/a $TMPDIR/c')).toMatchObject({
+      exitCode: 0,
+    });
     expect([readdirSync(at.home), readdirSync(at.temp)]).toEqual([[], ['c']]);
   });
 
@@ -172,6 +174,7 @@ describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
     inHome('.cargo/bin/rustup', '#!/bin/sh\nexec ~/.rustup/toolchains/stable/bin/cargo');
     link(join(at.home, '.cargo/bin/cargo'), 'rustup');
     inHome('.rustup/toolchains/stable/bin/cargo', prints('rust'));
+    inHome('.cargo/registry/index/config.json', '{}');
     inHome('.pyenv/shims/py', '#!/bin/sh\nexec ~/.pyenv/versions/$(cat ~/.pyenv/version)/bin/py');
     inHome('.pyenv/version', '3');
     inHome('.pyenv/versions/3/bin/py', prints('python'));
@@ -190,6 +193,7 @@ describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
     putOnPath(...folders.map((folder) => join(at.home, folder)));
 
     expect(await run('cargo; py; app; p7; own')).toMatchObject({ stdout: 'rust\npython\napp\nlarge\nown\n' });
+    expect(await run('mkdir ~/.cargo/registry/cache')).toMatchObject({ exitCode: 0 });
     expect(await readableSecrets()).toBe('');
   });
 

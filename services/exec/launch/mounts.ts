@@ -7,12 +7,13 @@ import { followLinks, liesIn, linkTarget } from './links';
 import { toolchainMounts } from './toolchains';
 
 const RESOLVER_FILE = '/etc/resolv.conf';
+/** In the home folder. Package managers fail unless they can write there, so each command gets them empty. */
+const PACKAGE_CACHES = ['.npm', '.cache', '.m2', '.cargo/git', '.cargo/registry'];
 
 /** What ordinary work needs in the Linux sandbox, beyond the system folders and the `writable` ones. */
 export function linuxMounts(writable: string[]): Mount[] {
   const home = resolve(homedir());
-  // Package managers fail without a cache to write to.
-  const caches = ['.npm', '.cache'].map((name): Mount => ({ kind: 'scratch', path: join(home, name) }));
+  const caches = PACKAGE_CACHES.map((name): Mount => ({ kind: 'scratch', path: join(home, name) }));
   const shown = [...gitConfigMounts(home, writable), ...resolverMounts(), ...toolchainMounts(home, writable)];
   const present = [...SYSTEM_FOLDERS, ...writable];
   return [...caches, ...withoutCovered(shown)].filter(({ path }) => !liesIn(present, path));

@@ -1,14 +1,18 @@
-// A signal to a shell or to a sandbox wrapper leaves what they started running. So every child leads a process
-// group of its own, the signal goes to the group, and the group is remembered until its last member is gone.
+// A signal to a shell or to a sandbox wrapper leaves what they started running. So every child leads a session and
+// a process group of its own, and signals go to the group. Some programs, like `timeout` and interactive shells, make
+// further groups, so on Linux every group of the session is signalled. A child is remembered until all are empty.
 
 import { execFile, spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '#services/base';
+import { groupsBySession } from './process-sessions';
 
 const SIGKILL_GRACE_MS = 1000;
 /** The number of an empty group may be given to a stranger, so it must be forgotten soon. */
 const EMPTY_CHECK_MS = 500;
 const WINDOWS = process.platform === 'win32';
+const LINUX = process.platform === 'linux';
 
 export interface ProcessGroup {
   /** Signals every member, and kills whoever is left a second later. Throws when the signal is not permitted. */
@@ -17,33 +21,39 @@ export interface ProcessGroup {
   leaderExited(): void;
 }
 
-const liveGroups = new Set<{ pid: number }>();
+interface Leader {
+  pid: number;
+  hasExited: boolean;
+  /** The groups of its session, as last seen. */
+  groups: number[];
+}
 
-/** `pid` must lead its group, as a `detached` child and the shell of a pseudo-terminal do. */
+// Children belong to this process, whichever run started them.
+const leaders = new Set<Leader>();
+let isEmptyCheckDue = false;
+
+/** `pid` must lead its session, as a `detached` child and the shell of a pseudo-terminal do; off Linux, its group. */
 export function trackProcessGroup(pid: number): ProcessGroup {
-  const group = { pid };
-  liveGroups.add(group);
+  const leader = { pid, hasExited: false, groups: [pid] };
+  leaders.add(leader);
 
-  function send(signal: NodeJS.Signals | 0): void {
-    if (!liveGroups.has(group)) return;
+  function send(signal: NodeJS.Signals): void {
+    if (!isTracked(leader)) return;
     try {
+      // The shell first, or it would go on to its next command when the present one ends.
       process.kill(-pid, signal);
     } catch (error) {
-      liveGroups.delete(group);
       if (errorCode(error) !== 'ESRCH') throw error;
+    } finally {
+      signalFurtherGroups([pid], signal);
     }
-  }
-
-  function forgetWhenEmpty(): void {
-    ignoringFailure(() => send(0));
-    if (liveGroups.has(group)) setTimeout(forgetWhenEmpty, EMPTY_CHECK_MS).unref();
   }
 
   if (WINDOWS) {
     return {
-      end: () => void (liveGroups.has(group) && execFile(...taskkill(pid), { windowsHide: true }, () => {})),
+      end: () => void (leaders.has(leader) && execFile(...taskkill(pid), { windowsHide: true }, () => {})),
       // Windows finds a tree only from its living root.
-      leaderExited: () => void liveGroups.delete(group),
+      leaderExited: () => void leaders.delete(leader),
     };
   }
   return {
@@ -51,17 +61,61 @@ export function trackProcessGroup(pid: number): ProcessGroup {
       send(signal);
       setTimeout(() => ignoringFailure(() => send('SIGKILL')), SIGKILL_GRACE_MS).unref();
     },
-    leaderExited: forgetWhenEmpty,
+    leaderExited() {
+      leader.hasExited = true;
+      // Reading the sessions takes milliseconds, which the command's result should not wait for.
+      if (LINUX || hasMembers(pid)) checkForEmptySoon();
+      else leaders.delete(leader);
+    },
   };
 }
 
 /** For quitting, which waits for nobody. */
 export function killAllProcessGroups(): void {
-  for (const { pid } of liveGroups) {
+  const pids = [...leaders].filter(isTracked).map(({ pid }) => pid);
+  for (const pid of pids) {
     if (WINDOWS) spawnSync(...taskkill(pid), { windowsHide: true });
     else ignoringFailure(() => process.kill(-pid, 'SIGKILL'));
   }
-  liveGroups.clear();
+  signalFurtherGroups(pids, 'SIGKILL');
+  leaders.clear();
+}
+
+function signalFurtherGroups(pids: number[], signal: NodeJS.Signals): void {
+  for (const [pid, groups] of groupsBySession(pids)) {
+    for (const group of groups) if (group !== pid) ignoringFailure(() => process.kill(-group, signal));
+  }
+}
+
+/** Linux gives the number of an exited leader to another process only when its session is empty. */
+function isTracked(leader: Leader): boolean {
+  if (LINUX && leader.hasExited && existsSync(`/proc/${leader.pid}`)) leaders.delete(leader);
+  return leaders.has(leader);
+}
+
+function checkForEmptySoon(): void {
+  if (!isEmptyCheckDue) setTimeout(forgetEmptySessions, EMPTY_CHECK_MS).unref();
+  isEmptyCheckDue = true;
+}
+
+function forgetEmptySessions(): void {
+  isEmptyCheckDue = false;
+  const exited = [...leaders].filter((leader) => leader.hasExited && isTracked(leader));
+  const perhapsEmpty = exited.filter(({ groups }) => !groups.some(hasMembers));
+  const sessions = groupsBySession(perhapsEmpty.map(({ pid }) => pid));
+  for (const leader of perhapsEmpty) {
+    leader.groups = [...(sessions.get(leader.pid) ?? [])];
+    if (leader.groups.length === 0) leaders.delete(leader);
+  }
+  if (exited.some(isTracked)) checkForEmptySoon();
+}
+
+function hasMembers(group: number): boolean {
+  try {
+    return process.kill(-group, 0);
+  } catch {
+    return false;
+  }
 }
 
 /** For signals that nobody could do anything about if they failed. */

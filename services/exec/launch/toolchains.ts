@@ -2,7 +2,7 @@
 // lists what the programs on the PATH need. It names what is shown, never what is hidden: the folder of a
 // toolchain also holds its tokens (etc/npmrc, credentials.toml, pip.conf), and those stay out by not being named.
 
-import { existsSync, readdirSync, type Stats, statSync } from 'node:fs';
+import { type Dirent, existsSync, readdirSync, type Stats, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { pathEntries } from '../sandbox/find-on-path';
 import { SYSTEM_FOLDERS } from '../sandbox/linux';
@@ -15,7 +15,7 @@ const SUPPORT = ['lib', 'lib64', 'libexec', 'include', 'share', 'pyvenv.cfg'];
 const MANAGER_SUPPORT = ['bin', 'plugins', 'version', 'pyenv.d', 'rbenv.d', 'nodenv.d', '../.tool-versions'];
 /** What else an installation needs when its `bin` folder holds this program. */
 const SUPPORT_BY_PROGRAM = {
-  rustup: ['registry', '../.rustup/toolchains', '../.rustup/settings.toml'],
+  rustup: ['../.rustup/toolchains', '../.rustup/settings.toml'],
   gofmt: ['src', 'pkg', 'go.env', 'VERSION'],
   javac: ['conf/security', 'jmods', 'release'],
   volta: ['tools'],
@@ -36,10 +36,7 @@ export function toolchainMounts(home: string, writable: string[]): Mount[] {
     const real = follow(folder);
     if (isVisible(real) || real === realHome) return;
 
-    const entries = childrenOf(folder);
-    const links = entries.filter((path) => linkTarget(path) !== null);
-    const programs = entries.filter((path) => !links.includes(path) && isProgram(path));
-    const others = entries.filter((path) => !links.includes(path) && !programs.includes(path));
+    const { links, programs, others } = sortEntries(folder);
     if (others.length === 0 || programs.length > MAX_SINGLE_PROGRAMS) {
       mounts.push({ kind: 'read-only', path: folder });
       for (const path of others) mounts.push({ kind: statOf(path)?.isDirectory() ? 'scratch' : 'hidden', path });
@@ -90,10 +87,11 @@ export function toolchainMounts(home: string, writable: string[]): Mount[] {
   function showParts(folder: string, parts: string[]): void {
     const realFolder = follow(folder);
     for (const part of parts) {
-      const path = join(folder, part);
-      if (!existsSync(path)) continue;
-      const real = follow(path);
-      if (real === join(realFolder, part) && !isVisible(real)) mounts.push({ kind: 'read-only', path });
+      const [path, real] = [join(folder, part), join(realFolder, part)];
+      if (!existsSync(path) || isVisible(real)) continue;
+      // The way to the folder is known by now, so a part directly in it needs only one look.
+      const isLinked = part.includes('/') ? follow(path) !== real : linkTarget(real) !== null;
+      if (!isLinked) mounts.push({ kind: 'read-only', path });
     }
   }
 
@@ -104,9 +102,23 @@ export function toolchainMounts(home: string, writable: string[]): Mount[] {
   return mounts;
 }
 
+function sortEntries(folder: string): Record<'links' | 'programs' | 'others', string[]> {
+  const sorted: ReturnType<typeof sortEntries> = { links: [], programs: [], others: [] };
+  for (const entry of entriesOf(folder)) {
+    const path = `${folder}/${entry.name}`;
+    if (entry.isSymbolicLink()) sorted.links.push(path);
+    else sorted[isProgram(path) ? 'programs' : 'others'].push(path);
+  }
+  return sorted;
+}
+
 function childrenOf(folder: string): string[] {
+  return entriesOf(folder).map(({ name }) => join(folder, name));
+}
+
+function entriesOf(folder: string): Dirent[] {
   try {
-    return readdirSync(folder).map((name) => join(folder, name));
+    return readdirSync(folder, { withFileTypes: true });
   } catch {
     return [];
   }

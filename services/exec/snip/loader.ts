@@ -3,6 +3,7 @@
 import { mkdirSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { type FilterReloadResult, type Off, type SnipFilterListing, type SnipFilterSource, snip } from '#bridge';
+import { perRun } from '#platform';
 import { copyMissingTree, type FolderChange, push, resourcePath, userDataPath, watchFolder } from '#services/base';
 import { discoverFiles, isYamlFile, readFilterFile } from './filter-files';
 import type { SnipFilter } from './format';
@@ -17,33 +18,41 @@ const LOG_TAG = '[snip-loader]';
 const BUILT_IN_FOLDER = 'built-in';
 const WRITE_STABLE_MS = 200;
 
-/** In load order, which decides between filters that fit the same command. A path is in one table at most. */
-const filtersByPath = new Map<string, LoadedSnipFilter>();
-const errorsByPath = new Map<string, string>();
-let userDir: string | undefined;
-let stopWatching: Off | undefined;
+interface LoaderState {
+  /** In load order, which decides between filters that fit the same command. A path is in one table at most. */
+  filtersByPath: Map<string, LoadedSnipFilter>;
+  errorsByPath: Map<string, string>;
+  userDir?: string;
+  stopWatching?: Off;
+}
+
+const loader = perRun<LoaderState>(() => ({ filtersByPath: new Map(), errorsByPath: new Map() }));
 
 export function initializeFilterLoader(): void {
-  if (userDir) return;
+  const state = loader();
+  if (state.userDir) return;
   const folder = getUserFilterDir();
   try {
     for (const path of discoverFiles(folder)) loadOne(path);
   } catch (error) {
     console.error(`${LOG_TAG} initial scan failed`, error);
   }
-  stopWatching = watchFolder(folder, {
+  state.stopWatching = watchFolder(folder, {
     logTag: LOG_TAG,
     stableMs: WRITE_STABLE_MS,
     onReady: () =>
-      console.log(`${LOG_TAG} watching ${folder} (${filtersByPath.size} loaded, ${errorsByPath.size} errors)`),
+      console.log(
+        `${LOG_TAG} watching ${folder} (${state.filtersByPath.size} loaded, ${state.errorsByPath.size} errors)`,
+      ),
     onChange: followChange,
   });
 }
 
 export function shutdownFilterLoader(): void {
-  stopWatching?.();
-  stopWatching = undefined;
-  userDir = undefined;
+  const state = loader();
+  state.stopWatching?.();
+  state.stopWatching = undefined;
+  state.userDir = undefined;
   unloadAll();
 }
 
@@ -53,17 +62,19 @@ export function reloadAllFilters(): FilterReloadResult {
   unloadAll();
   for (const path of paths) loadOne(path);
   push(snip.onFiltersChanged);
+  const { filtersByPath, errorsByPath } = loader();
   return { loaded: filtersByPath.size, errors: [...errorsByPath].map(([path, message]) => ({ path, message })) };
 }
 
 /** On first use, creates the folder and installs the built-in filters that it lacks. */
 export function getUserFilterDir(): string {
-  if (!userDir) {
-    userDir = userDataPath('snip', 'filters');
-    mkdirSync(userDir, { recursive: true });
-    copyMissingTree(resourcePath('snip-filters'), join(userDir, BUILT_IN_FOLDER), LOG_TAG);
+  const state = loader();
+  if (!state.userDir) {
+    state.userDir = userDataPath('snip', 'filters');
+    mkdirSync(state.userDir, { recursive: true });
+    copyMissingTree(resourcePath('snip-filters'), join(state.userDir, BUILT_IN_FOLDER), LOG_TAG);
   }
-  return userDir;
+  return state.userDir;
 }
 
 /** The user's filters, then the built-in ones that they do not override. */
@@ -74,7 +85,7 @@ export function listActiveFilters(): SnipFilter[] {
 
 export function listAllFilters(): SnipFilterListing[] {
   const userFilters = userFiltersByName();
-  return [...filtersByPath.values()]
+  return [...loader().filtersByPath.values()]
     .map(({ filter: { name, description }, source, path }) => {
       return { name, description, source, path, overriddenByUser: source === 'built-in' && userFilters.has(name) };
     })
@@ -87,7 +98,7 @@ function userFiltersByName(): Map<string, SnipFilter> {
 }
 
 function filtersFrom(source: SnipFilterSource): SnipFilter[] {
-  return [...filtersByPath.values()].filter((loaded) => loaded.source === source).map(({ filter }) => filter);
+  return [...loader().filtersByPath.values()].filter((loaded) => loaded.source === source).map(({ filter }) => filter);
 }
 
 function followChange(change: FolderChange, path: string): void {
@@ -98,6 +109,7 @@ function followChange(change: FolderChange, path: string): void {
 }
 
 function loadOne(path: string): void {
+  const { filtersByPath, errorsByPath } = loader();
   const file = readFilterFile(path);
   if (file.ok) {
     errorsByPath.delete(path);
@@ -109,13 +121,13 @@ function loadOne(path: string): void {
 }
 
 function unloadOne(path: string): void {
-  filtersByPath.delete(path);
-  errorsByPath.delete(path);
+  loader().filtersByPath.delete(path);
+  loader().errorsByPath.delete(path);
 }
 
 function unloadAll(): void {
-  filtersByPath.clear();
-  errorsByPath.clear();
+  loader().filtersByPath.clear();
+  loader().errorsByPath.clear();
 }
 
 function classifyPath(path: string): SnipFilterSource {

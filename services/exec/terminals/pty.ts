@@ -67,21 +67,9 @@ function paced({ onOutput, onExit }: PtyListener): PtyListener {
 
 function posixShell(pty: PosixPty, { onOutput, onExit }: PtyListener): PtyShell {
   const shellGroup = trackProcessGroup(pty.pid);
-  let endedWith: NodeJS.Signals | undefined;
-
-  /** Tracked groups are killed at quit, also those that a shell left running when it exited by itself. */
-  function trackJobs(groups: number[]): void {
-    for (const group of groups.filter((group) => group !== pty.pid)) {
-      const job = trackProcessGroup(group);
-      job.leaderExited();
-      ignoringFailure(() => endedWith && job.end(endedWith));
-    }
-  }
 
   pty.onExit(({ exitCode, signal }) => {
     shellGroup.leaderExited();
-    // Only Linux can still tell the jobs of a shell that has gone; elsewhere its device may be another terminal's now.
-    if (process.platform === 'linux') trackJobs(processGroupsOf(pty));
     onExit(signal ? { exitCode: null, signal: signalName(signal) } : { exitCode, signal: null });
   });
 
@@ -93,10 +81,17 @@ function posixShell(pty: PosixPty, { onOutput, onExit }: PtyListener): PtyShell 
       // In its first moment the shell has no group yet.
       if (!groups.includes(pty.pid)) pty.kill(signal);
       shellGroup.end(signal);
-      endedWith = signal;
-      trackJobs(groups);
+      // On Linux that has reached the whole session, and so the jobs.
+      if (process.platform === 'linux') return;
+      for (const group of groups) if (group !== pty.pid) endJob(group, signal);
     },
   };
+}
+
+function endJob(group: number, signal: NodeJS.Signals): void {
+  const job = trackProcessGroup(group);
+  job.leaderExited();
+  ignoringFailure(() => job.end(signal));
 }
 
 function windowsShell(pty: IPty, { onOutput, onExit }: PtyListener): PtyShell {

@@ -1,11 +1,11 @@
-import { APIError, type OpenAI } from 'openai';
-import { Stream } from 'openai/streaming';
+import { APIConnectionError, APIError, type OpenAI } from 'openai';
 import type { Fields, StreamVitals } from '#bridge';
 import { asString, isRecord } from '#services/base';
 import { hideKey } from '../endpoints/transport';
 import { controllerUnder } from './abort';
-import { firstChoice, reasoningDetailsText } from './choice';
-import { NO_COMPLETION, StreamInactivityError, tracedError } from './errors';
+import { firstChoice, joinTexts, splitContent } from './choice';
+import { readChunks } from './chunks';
+import { BROKE_OFF, NO_COMPLETION, StreamInactivityError, tracedError } from './errors';
 import type { RequestLog } from './request-log';
 import { ToolCallSlots } from './tool-call-slots';
 import type { ChatStreamCallbacks } from './types';
@@ -25,6 +25,7 @@ export class Attempt {
   private readonly startedAt = Date.now();
   private lastChunkAt = 0;
   private chunkCount = 0;
+  private finishReason?: string;
 
   constructor(
     private readonly client: OpenAI,
@@ -41,7 +42,10 @@ export class Attempt {
       this.trace('chatStream.attempt.start');
       const response = await this.client.chat.completions.create(request, { signal: controller.signal }).asResponse();
       this.trace('chatStream.sdk.stream-resolved', { delayMs: Date.now() - this.startedAt });
-      await this.read(chunksOf(response, controller, this.client), controller.signal, watchdog);
+      const { chunks, sawDone } = readChunks(response, controller, this.client);
+      await this.read(chunks, controller.signal, watchdog);
+      // A proxy may close a stream in good order halfway through. Providers end a whole reply in one of two ways.
+      if (this.chunkCount > 0 && !this.finishReason && !sawDone()) throw new APIConnectionError({ message: BROKE_OFF });
       // An error object or a web page under status 200 must not pass for an empty reply.
       if (this.chunkCount === 0 && /json|html/.test(response.headers.get('content-type') ?? '')) {
         throw new APIError(response.status, undefined, NO_COMPLETION, undefined);
@@ -64,7 +68,7 @@ export class Attempt {
     }
   }
 
-  words(): { content: string; reasoning?: string } {
+  received(): { content: string; reasoning?: string } {
     return { content: this.content, reasoning: this.reasoning || undefined };
   }
 
@@ -93,19 +97,20 @@ export class Attempt {
 
   /** Adds one chunk to the reply, and says for the trace what it held. */
   private take(chunk: unknown): { kind: string; finishReason?: string } {
-    const { said, finishReason } = firstChoice(chunk, 'delta');
-    const content = asString(said.content);
+    const { message: delta, finishReason } = firstChoice(chunk, 'delta');
+    const { content, thinking } = splitContent(delta.content);
     const reasoning =
-      asString(said.reasoning_content) ?? asString(said.reasoning) ?? reasoningDetailsText(said.reasoning_details);
-    const fragments = Array.isArray(said.tool_calls) ? said.tool_calls.filter(isRecord) : [];
+      asString(delta.reasoning_content) || asString(delta.reasoning) || joinTexts(delta.reasoning_details) || thinking;
+    const fragments = Array.isArray(delta.tool_calls) ? delta.tool_calls.filter(isRecord) : [];
 
-    if (content) {
-      this.content += content;
-      this.callbacks.onChunk(content);
-    }
+    this.finishReason ??= finishReason;
     if (reasoning) {
       this.reasoning += reasoning;
       this.callbacks.onReasoning?.(reasoning);
+    }
+    if (content) {
+      this.content += content;
+      this.callbacks.onChunk(content);
     }
     for (const fragment of fragments) this.slots.add(fragment);
 
@@ -141,10 +146,4 @@ export class Attempt {
       attemptElapsedMs: now - this.startedAt,
     };
   }
-}
-
-/** The client's parser drops a last event that no blank line follows, so the body is given one. */
-function chunksOf({ body }: Response, controller: AbortController, client: OpenAI): AsyncIterable<unknown> {
-  const endWithBlankLine = new TransformStream({ flush: (stream) => stream.enqueue(Buffer.from('\n\n')) });
-  return Stream.fromSSEResponse(new Response(body?.pipeThrough(endWithBlankLine)), controller, client);
 }

@@ -3,6 +3,7 @@ import { cutText, errorMessage, isRecord } from '#services/base';
 const TRACED_MESSAGE_CHARS = 200;
 
 export const NO_COMPLETION = 'The provider did not answer with a completion.';
+export const BROKE_OFF = 'The connection ended before the reply was complete.';
 
 export class StreamInactivityError extends Error {
   override readonly name = 'StreamInactivityError';

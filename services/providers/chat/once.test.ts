@@ -19,6 +19,17 @@ test.each<[Reply, object]>([
     { delta: { reasoning_details: [{ text: 'a' }, { text: 1 }, null, { text: 'b' }] } },
     { content: '', reasoning: 'ab' },
   ],
+  [
+    {
+      delta: {
+        content: [
+          { type: 'thinking', thinking: [{ type: 'text', text: 'hm' }] },
+          { type: 'text', text: 'Hello' },
+        ],
+      },
+    },
+    { content: 'Hello', reasoning: 'hm' },
+  ],
   [{ reasoning: '  ' }, { content: '' }],
 ])('reads content and reasoning from %j', async (reply, result) => {
   provider.script(reply);

@@ -4,7 +4,7 @@ import { getClientForProvider } from '../endpoints/clients';
 import { hideKey } from '../endpoints/transport';
 import { resolveModel } from '../models/resolve-model';
 import { controllerUnder } from './abort';
-import { firstChoice, reasoningDetailsText } from './choice';
+import { firstChoice, joinTexts, splitContent } from './choice';
 import { NO_COMPLETION, tracedError } from './errors';
 import { providerChatExtras, tokenLimit } from './extras';
 import { startRequestLog } from './request-log';
@@ -30,12 +30,13 @@ export async function chatOnce(
       ...tokenLimit(model.provider, model.defaultMaxTokens),
       ...providerChatExtras(model),
     };
-    const { said, finishReason } = firstChoice(await requestCompletion(client, body, signal), 'message');
-    const content = asString(said.content) ?? '';
+    const { message, finishReason } = firstChoice(await requestCompletion(client, body, signal), 'message');
+    const { content, thinking } = splitContent(message.content);
     const reasoning = (
-      asString(said.reasoning) ??
-      asString(said.reasoning_content) ??
-      reasoningDetailsText(said.reasoning_details)
+      asString(message.reasoning) ||
+      asString(message.reasoning_content) ||
+      joinTexts(message.reasoning_details) ||
+      thinking
     ).trim();
 
     log.trace('chatOnce.complete', { contentLen: content.length, reasoningLen: reasoning.length, finishReason });

@@ -19,7 +19,8 @@ beforeEach(() => void backOff.mockReset().mockResolvedValue());
 const messages: ApiMessage[] = [{ role: 'user', content: 'A private question' }];
 const tools: ApiTool[] = [{ type: 'function', function: { name: 'read_file' } }];
 const events = () => listEvents({ order: 'asc' }).filter(({ entityKind }) => entityKind === 'model');
-const chunk = (delta: unknown) => `data: ${JSON.stringify({ choices: [{ delta }] })}`;
+const chunk = (delta: unknown, finish_reason?: string) =>
+  `data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}`;
 
 function stream({
   model = provider.model,
@@ -78,11 +79,34 @@ describe('a reply', () => {
       'data: {"usage":{}}\n\ndata: {"choices":[]}\n\ndata: null\n\n',
       `${chunk({ content: null, reasoning: 'b', tool_calls: null })}\n\n`,
       `${chunk({ content: [{ text: 'no text' }], reasoning_details: [{ text: 'c' }], tool_calls: [null] })}\n\n`,
-      chunk({ content: 'ße 👋' }),
+      chunk({ content: 'ße 👋' }, 'stop'),
     ].join('');
     provider.script({ steps: [{ raw }], bytesPerWrite: 1 }, []);
     expect(await stream().ending()).toEqual(done('Grüße 👋', 'abc'));
     expect(await stream().ending()).toEqual(done(''));
+  });
+
+  test('may come as lists of text and thinking parts', async () => {
+    const text = (text: string) => ({ type: 'text', text });
+    const thinking = (thought: string) => ({ type: 'thinking', thinking: [text(thought)] });
+    const lists = [[thinking('Two and ')], [thinking('two.'), text('It is ')]];
+    provider.script([...lists.map((content) => ({ delta: { content } })), 'four.']);
+    const call = stream();
+    expect(await call.ending()).toEqual(done('It is four.', 'Two and two.'));
+    expect([call.text(), call.onReasoning.mock.calls.join('')]).toEqual(['It is four.', 'Two and two.']);
+  });
+
+  test('keeps what the provider attached to a call', async () => {
+    const extra_content = { google: { thought_signature: 'c2lnbmVk' } };
+    const signed = { id: 'a', type: 'function', function: { name: 'read_file', arguments: '{}' }, extra_content };
+    const fragments = [{ ...signed, function: { name: 'read_file' } }, { function: { arguments: '{}' } }];
+    provider.script(fragments.map((fragment) => ({ delta: { tool_calls: [fragment] } })));
+    expect(await stream().ending()).toEqual({ done: ['', [signed], undefined] });
+  });
+
+  test.each(['data: [DONE]\n\n', 'data:[DONE]'])('is complete with %j and no finish reason', async (end) => {
+    provider.script({ steps: ['Hello', { raw: end }], bytesPerWrite: 1 });
+    expect(await stream().ending()).toEqual(done('Hello'));
   });
 
   test('is not asked for again when onDone throws', async () => {
@@ -134,6 +158,15 @@ describe('failures', () => {
     expect(backOff.mock.calls.map(([ms]) => ms)).toEqual(waits);
     expect(events()[1]).toMatchObject({ type: 'model.request.failed', payload: { retryCount: waits.length } });
     expect(events()[1]?.payload.httpStatus).toBe(httpStatus);
+  });
+
+  test('a stream that is closed in mid-reply is a broken connection', async () => {
+    const content = 'It ends with\ndata: [DONE]';
+    provider.otherwise([content, { call: 'read_file', args: '{"path": "Sa' }, { raw: '\n' }]);
+    expect(await stream().ending()).toEqual({
+      error: ['The connection ended before the reply was complete.', { content }],
+    });
+    expect(provider.chats).toHaveLength(4);
   });
 
   test('a retry that succeeds keeps nothing of the attempt before it', async () => {

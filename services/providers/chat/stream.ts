@@ -100,11 +100,11 @@ async function retrying(
     progress.toolCalls = attempt.slots.calls;
     try {
       await send(attempt);
-      return { ...progress, ...attempt.words(), end: 'done' };
+      return { ...progress, ...attempt.received(), end: 'done' };
     } catch (error) {
-      // An attempt that could not even connect must not wipe out the words of the one before it.
-      const words = attempt.words();
-      if (words.content || words.reasoning) Object.assign(progress, words);
+      // An attempt that could not even connect must not wipe out the text that the one before it received.
+      const received = attempt.received();
+      if (received.content || received.reasoning) Object.assign(progress, received);
       if (signal?.aborted) break;
 
       const willRetry = progress.retryCount < MAX_RETRIES && isTransient(error);

@@ -15,6 +15,7 @@ export class ToolCallSlots {
     const call = this.slotFor(fragment.index, id, name);
     if (id) call.id = id;
     if (name) call.function.name = name;
+    if (isRecord(fragment.extra_content)) call.extra_content = { ...call.extra_content, ...fragment.extra_content };
     call.function.arguments += asString(part.arguments) ?? '';
     this.lastWritten = call;
   }

@@ -1,6 +1,6 @@
 import type { ModelDescriptor, ModelTier } from '#bridge';
 
-/** Calls Tools, has Vision, always Reasons. */
+/** T: the model calls tools. V: it has vision. R: it always reasons. */
 type Abilities = `${'T' | '-'}${'V' | '-'}${'R' | '-'}`;
 
 type Row = [

@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Bounds } from '#bridge';
-import type { Desktop, DocumentView, Notifications, WindowOptions, Windows } from '#platform';
+import type { Desktop, DocumentView, Notifications, Tray, TrayEntry, WindowOptions, Windows } from '#platform';
 import { createEmitter } from '../../../platform/emitter';
 import { createRequestTable } from '../../../platform/requests';
 import { createFakeWindow, type FakeWindow, type Pushed } from './window';
@@ -14,8 +14,9 @@ export type FakeDesktop = ReturnType<typeof createFakeDesktop>;
 export function createFakeDesktop(userData: string) {
   const pushed: Pushed[] = [];
   const windows = fakeWindows(pushed);
+  const app = fakeApp(userData, windows.all);
   const groups = {
-    app: fakeApp(userData, windows.all),
+    app,
     windows,
     views: fakeViews(windows),
     requests: createRequestTable(),
@@ -26,6 +27,9 @@ export function createFakeDesktop(userData: string) {
     opener: fakeOpener(),
     displays: fakeDisplays(),
     network: fakeNetwork(),
+    tray: fakeTray(),
+    shortcuts: fakeShortcuts(),
+    updater: fakeUpdater(app.quit),
   };
   return { ...(groups satisfies Desktop), pushed };
 }
@@ -43,6 +47,7 @@ function fakeApp(userData: string, openWindows: () => FakeWindow[]) {
     name: 'Oskavel',
     version: '0.0.0',
     runtimeVersion: process.version,
+    isPackaged: false,
     paths,
     hasQuit: false,
     start: async () => {},
@@ -64,16 +69,19 @@ function fakeApp(userData: string, openWindows: () => FakeWindow[]) {
 
 function fakeWindows(pushed: Pushed[]) {
   const created: FakeWindow[] = [];
+  const events = createEmitter<'page-started'>();
   const all = () => created.filter((window) => !window.isDestroyed());
   return {
     create(options: WindowOptions) {
       const window = createFakeWindow(options, pushed);
+      window.on('page-started', () => events.emit('page-started'));
       created.push(window);
       return window;
     },
     all,
     main: () => all().find((window) => window.options.bridge) ?? null,
     canOpen: () => true,
+    onPageStarted: (listener: () => void) => events.on('page-started', listener),
   };
 }
 
@@ -163,4 +171,56 @@ function fakeDisplays() {
 function fakeNetwork() {
   const rules = new Map<string, Record<string, string>>();
   return { rules, addHeaders: (urlPart: string, headers: Record<string, string>) => void rules.set(urlPart, headers) };
+}
+
+function fakeTray() {
+  let menu: TrayEntry[] | undefined;
+  const tray = {
+    failure: '',
+    async create(options: Parameters<Tray['create']>[0]) {
+      if (tray.failure) throw new Error(tray.failure);
+      menu = options.menu;
+    },
+    exists: () => menu !== undefined,
+    setMenu(next: TrayEntry[]) {
+      menu &&= next;
+    },
+    destroy() {
+      menu = undefined;
+    },
+    labels: () => menu?.map((entry) => (entry === 'separator' ? '-' : entry.label)),
+    choose(label: string) {
+      const entry = menu?.filter((entry) => entry !== 'separator').find((entry) => entry.label === label);
+      if (!entry) throw new Error(`The tray has no entry "${label}"`);
+      entry.click();
+    },
+  };
+  return tray;
+}
+
+/** What is in `taken` belongs to another program. */
+function fakeShortcuts() {
+  const taken = new Set<string>();
+  const registered = new Map<string, () => void>();
+  return {
+    taken,
+    async register(accelerator: string, onPress: () => void) {
+      if (!taken.has(accelerator)) registered.set(accelerator, onPress);
+      return registered.has(accelerator);
+    },
+    unregisterAll: () => registered.clear(),
+    press: (accelerator: string) => registered.get(accelerator)?.(),
+  };
+}
+
+function fakeUpdater(quit: () => void) {
+  const { on, emit } = createEmitter<'available' | 'downloaded' | 'error'>();
+  const asked: unknown[] = [];
+  const ask = async (what: unknown) => {
+    if (updater.failure) throw new Error(updater.failure);
+    asked.push(what);
+  };
+  const configure = (options: object) => void asked.push(options);
+  const updater = { asked, failure: '', configure, check: ask, quitAndInstall: () => ask('install').then(quit), on, emit };
+  return updater;
 }

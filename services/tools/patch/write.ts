@@ -1,0 +1,66 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { errorMessage, renameWithRetry } from '#services/base';
+
+export type FileChange =
+  | { kind: 'add'; file: string; text: string }
+  | { kind: 'update'; file: string; text: string; before: string }
+  | { kind: 'delete'; file: string };
+
+type Step = () => void;
+
+/** Makes all of the changes. When one fails, those before it are taken back and its error is thrown. */
+export function writeChanges(changes: FileChange[]): void {
+  const undo: Step[] = [];
+  const finish: Step[] = [];
+  try {
+    for (const change of changes) {
+      if (change.kind === 'add') create(change.file, change.text, undo);
+      else if (change.kind === 'update') overwrite(change.file, change.text, change.before, undo);
+      else finish.push(setAside(change.file, undo));
+    }
+  } catch (error) {
+    const failures = runAll(undo.reverse());
+    if (failures.length === 0) throw error;
+    throw new Error(`${errorMessage(error)}. The patch could not be taken back in full: ${failures.join('; ')}`);
+  }
+  for (const failure of runAll(finish)) console.warn('[apply-patch] a deleted file was left behind:', failure);
+}
+
+function create(file: string, text: string, undo: Step[]): void {
+  const newFolder = mkdirSync(dirname(file), { recursive: true });
+  if (newFolder) undo.push(() => rmSync(newFolder, { recursive: true }));
+  // The name is claimed first, so that taking back a failed write removes no file but this one.
+  writeFileSync(file, '', { flag: 'wx' });
+  undo.push(() => rmSync(file));
+  writeFileSync(file, text);
+}
+
+/** In place, which keeps the file's mode and owner and respects its write protection. */
+function overwrite(file: string, text: string, before: string, undo: Step[]): void {
+  undo.push(() => {
+    if (readFileSync(file, 'utf8') !== before) writeFileSync(file, before);
+  });
+  writeFileSync(file, text);
+}
+
+/** Until the whole patch is through, a deleted file only has another name. Answers the step that removes it. */
+function setAside(file: string, undo: Step[]): Step {
+  const aside = join(dirname(file), `.deleted-${randomUUID()}`);
+  renameWithRetry(file, aside);
+  undo.push(() => renameWithRetry(aside, file));
+  return () => rmSync(aside);
+}
+
+/** Answers the messages of the steps that failed. */
+function runAll(steps: Step[]): string[] {
+  return steps.flatMap((step) => {
+    try {
+      step();
+      return [];
+    } catch (error) {
+      return [errorMessage(error)];
+    }
+  });
+}

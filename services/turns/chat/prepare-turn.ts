@@ -1,0 +1,117 @@
+// Gathers what the first round of a turn needs: history, system prompt, tools and goals.
+
+import type { ModelDescriptor } from '#bridge';
+import { withinLimit } from '#services/base';
+import { buildChaptersBlock, buildMemoryBlock, buildMemoryIndexBlock, getTaskWorkspace } from '#services/conversations';
+import { type ApiMessage, chatOnce, resolveModel } from '#services/providers';
+import { readSetting, readSettings } from '#services/settings';
+import { buildTaskNotificationsBlock } from '../async-events/prompt-block';
+import { drainAsyncEventsForPrompt } from '../async-events/store';
+import { readAgentsMd } from '../context/agents-md';
+import { buildApiMessagesFromStoredMessages } from '../context/api-messages';
+import { loadHistory } from '../context/history';
+import { type ActiveSkill, buildSystemPrompt } from '../context/system-prompt';
+import type { TurnRuntime } from '../ledger/runtime';
+import { buildDispatchTools } from '../rounds/tool-lists';
+import type { RunningTurn } from '../rounds/turn';
+import {
+  extractGoals,
+  getSkillContent,
+  listSkills,
+  looksMutatingIntent,
+  recordExtractedGoals,
+  resolveWorldModelConfig,
+} from '../unbuilt-domains';
+import { loadModelConfig, mergeAgenticSkillIds } from './settings';
+
+const GOAL_EXTRACTION_LIMIT_MS = 30_000;
+
+export interface TurnRequest {
+  conversationId: string;
+  model: string;
+  activeSkillIds?: string[];
+  /** The user's request as text, for the hooks and the goal extraction. */
+  promptBody?: string;
+  /** The user's message in provider form, images included. It stands last, in place of its stored row. */
+  injectedUserMessage?: { messageId: string; apiMessage: ApiMessage };
+}
+
+export async function prepareTurn(request: TurnRequest, runtime: TurnRuntime): Promise<RunningTurn> {
+  const { conversationId, model, injectedUserMessage: injected } = request;
+  const descriptor = resolveModel(model);
+  const history = loadHistory(conversationId, descriptor).filter(({ id }) => id !== injected?.messageId);
+  const workspacePath = getTaskWorkspace(conversationId);
+  const systemPrompt = composeSystemPrompt(request, descriptor, workspacePath);
+  const tools = buildDispatchTools(conversationId, descriptor.provider);
+  await extractTurnGoals(request, runtime);
+
+  const messages = buildApiMessagesFromStoredMessages(systemPrompt, history, model);
+  if (injected) messages.push(injected.apiMessage);
+  const { params } = loadModelConfig(model);
+  return {
+    runtime,
+    model,
+    descriptor,
+    params,
+    workspacePath,
+    messages,
+    tools,
+    round: 0,
+    reasonings: [],
+    characters: 0,
+  };
+}
+
+function composeSystemPrompt(request: TurnRequest, descriptor: ModelDescriptor, workspacePath: string): string {
+  const { conversationId, model, activeSkillIds = [] } = request;
+  return buildSystemPrompt({
+    modelId: model,
+    systemPromptOverride: loadModelConfig(model).systemPromptOverride,
+    contractRole: readSetting('agenticCodingMode') ? 'coding' : undefined,
+    agentsMd: readAgentsMd(workspacePath),
+    ...readMemoryBlocks(),
+    taskNotificationsBlock: buildTaskNotificationsBlock(drainAsyncEventsForPrompt(conversationId)),
+    chaptersBlock: buildChaptersBlock(conversationId),
+    skills: loadSkills(mergeAgenticSkillIds(activeSkillIds)),
+    lazySkillBodies: readSetting('toolSurface') === 'lazy',
+    supportsNativeTools: descriptor.supportsTools,
+  });
+}
+
+export function readMemoryBlocks(): { memoryBlock?: string; memoryIndexBlock?: string } {
+  try {
+    return { memoryBlock: buildMemoryBlock(), memoryIndexBlock: buildMemoryIndexBlock() };
+  } catch (error) {
+    console.error('[chat] memory could not be read; the turn proceeds without it:', error);
+    return {};
+  }
+}
+
+function loadSkills(ids: string[]): ActiveSkill[] {
+  const skills = ids.length > 0 ? listSkills() : [];
+  return ids.flatMap((id) => {
+    const skill = skills.find((skill) => skill.id === id);
+    const content = skill && getSkillContent(id);
+    return content ? [{ ...skill, content }] : [];
+  });
+}
+
+/** Notes what the request asks for, so that the follow-through check can hold the answer to it. */
+async function extractTurnGoals({ model, promptBody = '' }: TurnRequest, runtime: TurnRuntime): Promise<void> {
+  const { conversationId, correlationId } = runtime;
+  const { mode, followThroughRounds, extractionModel } = resolveWorldModelConfig(readSettings());
+  if (mode !== 'full' || followThroughRounds <= 0 || !promptBody.trim() || !looksMutatingIntent(promptBody)) return;
+
+  const audit = { correlationId, conversationId, role: 'goal-extraction', purpose: 'other' } as const;
+  const ask = (messages: ApiMessage[], modelId: string, signal?: AbortSignal) =>
+    chatOnce(messages, modelId, signal, audit);
+  try {
+    const { subtasks } = await withinLimit(GOAL_EXTRACTION_LIMIT_MS, runtime.signal, (signal) =>
+      extractGoals(promptBody, extractionModel ?? model, ask, signal),
+    );
+    recordExtractedGoals(conversationId, subtasks);
+  } catch (error) {
+    runtime.signal.throwIfAborted();
+    console.error('[chat] goal extraction failed; turn proceeds without a ledger:', error);
+  }
+}

@@ -1,0 +1,13 @@
+export {
+  registerNotificationsHandlers,
+  registerSessionsMessagingHandlers,
+  registerTurnControlHandlers,
+} from './control/handlers';
+export { stopRunningTurn } from './control/interrupt';
+export { interruptTaskTool, pushNotificationTool, sendToSessionTool, sendToTaskTool } from './control/tools';
+export { recoverTurnControlOnStartup } from './ledger/recovery';
+export { turnRuntimeRegistry } from './ledger/registry';
+export { type HeadlessTurnInput, runHeadlessTurn } from './chat/agent-turn';
+export { registerChatHandlers } from './chat/handlers';
+export { buildAgentSystemPrompt } from './context/agent-prompts';
+export { clearCapabilityTrackingForConversation } from './rounds/capability';

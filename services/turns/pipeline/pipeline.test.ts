@@ -1,0 +1,313 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type ApiToolCall, type ApprovalScope, chat, type Decision, type Fields, hooks, plan, tools } from '#bridge';
+import { installDesktop } from '#platform';
+import { type NativeToolHandler, nativeTool } from '#services/base';
+import { createConversation, deleteConversation } from '#services/conversations';
+import { closeDb } from '#services/db';
+import { listEvents } from '#services/event-log';
+import {
+  activateLazySurface,
+  getUnlockedTools,
+  isLazyActive,
+  listPolicies,
+  mcpTools,
+  permissionsService,
+  providerToolName,
+  registerHooksHandlers,
+  toolRegistry,
+  upsertPolicy,
+} from '#services/tools';
+import { useDatabase } from '#tests/database';
+import { createFakeDesktop } from '#tests/fakes/desktop';
+import { tempFolder } from '#tests/temp';
+import { fillSlots } from '../../../app/slots';
+import { registerTools } from '../../../app/tool-catalogue';
+import { createProject } from '../../conversations/projects/projects';
+import type { CallingTurn } from './call';
+import { resolveToolCallWindows } from './windows';
+
+const desktop = useDatabase();
+let turn: CallingTurn & { workspacePath: string };
+let stop: AbortController;
+let projectPath: string;
+let callCount = 0;
+
+beforeEach(() => {
+  fillSlots();
+  registerTools();
+  registerHooksHandlers();
+  projectPath = tempFolder();
+  const workspacePath = tempFolder();
+  const projectId = createProject({ name: 'Project', path: projectPath }).id;
+  const task = createConversation('model', { projectId, kind: 'worktree', worktreePath: workspacePath });
+  stop = new AbortController();
+  turn = { conversationId: task.id, model: 'model', workspacePath, signal: stop.signal, correlationId: 'turn-1' };
+});
+
+function call(name: string, args: Fields | string = {}, id = `call-${++callCount}`): ApiToolCall {
+  return {
+    id,
+    type: 'function',
+    function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
+  };
+}
+
+const shell = (command: string, more?: Fields) => call('shell_command', { command, ...more });
+const patch = (body: string, id?: string) =>
+  call('apply_patch', { patch: `*** Begin Patch\n${body}\n*** End Patch` }, id);
+const run = async (...calls: ApiToolCall[]) => (await resolveToolCallWindows(calls, turn)).map(({ result }) => result);
+const rowOf = ({ id }: ApiToolCall) => toolRegistry.getRecentCalls().find((row) => row.id === id);
+const eventsOf = ({ id }: ApiToolCall) => listEvents({ toolCallId: id, order: 'asc' }).map(({ type }) => type);
+const questions = () => desktop.received(tools.onApprovalRequired);
+const allowTool = (subject: string) =>
+  upsertPolicy({ scope: 'global', subjectKind: 'tool', subject, decision: 'allow' });
+const addHook = (event: 'preToolUse' | 'postToolUse', command: string) =>
+  desktop.call(hooks.create, { event, label: 'test', command });
+
+/** Starts a call, and answers once the user has been asked about it. */
+async function asking(asked: ApiToolCall) {
+  const before = questions().length;
+  const results = run(asked);
+  await vi.waitFor(() => expect(questions()).toHaveLength(before + 1));
+  const question = questions()[before]!;
+  return {
+    question,
+    results,
+    async answer(decision: Decision, scope: ApprovalScope = 'once') {
+      permissionsService.respond({ callId: question.callId, decision, scope });
+      return (await results)[0];
+    },
+  };
+}
+
+function addTool(name: string, handler: NativeToolHandler, parallelizable = true): void {
+  const facts = { name, title: name, description: '', inputSchema: {}, requiresApproval: false, parallelizable };
+  toolRegistry.registerNative(nativeTool({ ...facts, risks: ['read'] }, handler).descriptor, handler);
+}
+
+test.each(['\n', '\r\n'])('an allowed patch is applied, recorded and announced (line end %j)', async (end) => {
+  const file = (name: string) => join(turn.workspacePath, name);
+  writeFileSync(file('b.txt'), `one${end}two${end}`);
+  writeFileSync(file('c.txt'), '');
+  const edit = patch('*** Add File: a.txt\n+x\n+\n*** Update File: b.txt\n-two\n+2\n*** Delete File: c.txt');
+  const result = await (await asking(edit)).answer('allow');
+
+  expect(result).toBe('Applied 3 change(s): +1, ~1, -1\n+ a.txt\n~ b.txt\n- c.txt');
+  const texts = readdirSync(turn.workspacePath).map((name) => readFileSync(file(name), 'utf8'));
+  expect(texts).toEqual(['x\n\n', `one${end}2${end}`]);
+  expect(rowOf(edit)).toMatchObject({ status: 'done', result, approvalSource: 'modal' });
+  expect(eventsOf(edit)).toEqual(['tool.call.started', 'tool.call.approved', 'tool.call.completed']);
+  expect(desktop.received(chat.onToolCall)).toMatchObject([
+    { callId: edit.id, serverId: 'internal', title: 'Apply patch' },
+  ]);
+  expect(desktop.received(chat.onPhase)).toMatchObject([{ phase: 'acting' }]);
+  expect(desktop.received(chat.onToolCallResult)).toMatchObject([{ callId: edit.id, result, status: 'success' }]);
+});
+
+test.each<[string, string, Fields]>([
+  ['apply_patch', ' null ', { error: 'empty_tool_parameters', tool: 'apply_patch', required_fields: ['patch'] }],
+  ['apply_patch', '{"patch', { error: 'argument_parse_failed', raw_arguments: '{"patch' }],
+  [
+    'exit_plan_mode',
+    'null',
+    { error: 'argument_validation_failed', details: ['Tool arguments must be a JSON object.'] },
+  ],
+  ['apply_patch', '{"patch":1}', { details: ['apply_patch: "patch" expected string, got number'] }],
+  ['tool_search', '', { details: ['tool_search: missing required property "query"'] }],
+  ['nobody__nothing', '{}', { error: 'unknown_tool', tool: 'nobody__nothing' }],
+])('%s with %j is refused before it starts', async (name, text, refusal) => {
+  expect(JSON.parse((await run(call(name, text)))[0]!)).toMatchObject(refusal);
+  expect([desktop.received(chat.onToolCall), toolRegistry.getRecentCalls()]).toEqual([[], []]);
+});
+
+test('a deny beats an allow, and nobody is asked', async () => {
+  const { conversationId } = turn;
+  upsertPolicy({
+    scope: 'conversation',
+    conversationId,
+    subjectKind: 'tool',
+    subject: 'shell_command',
+    decision: 'allow',
+  });
+  const deny = upsertPolicy({ scope: 'global', subjectKind: 'risk', subject: 'write', decision: 'deny' });
+  const command = shell('touch made');
+  expect(await run(command)).toEqual(['Action denied by user.']);
+  expect(rowOf(command)).toMatchObject({ status: 'denied', approvalSource: `policy:${deny.id}` });
+  expect(eventsOf(command)).toEqual(['tool.call.started', 'tool.call.denied']);
+  expect([questions(), readdirSync(turn.workspacePath)]).toEqual([[], []]);
+});
+
+test('"this workspace" is the folder of the project, also for a task in a worktree', async () => {
+  await (await asking(patch('*** Add File: a'))).answer('allow', 'workspace');
+  expect(listPolicies()).toMatchObject([{ scope: 'workspace', workspacePath: projectPath }]);
+  await run(patch('*** Add File: b'));
+  expect(readdirSync(turn.workspacePath)).toEqual(['a', 'b']);
+});
+
+test('a stored allow does not answer for a dangerous call', async () => {
+  allowTool('shell_command');
+  allowTool('apply_patch');
+  expect((await run(shell('echo harmless')))[0]).toContain('harmless');
+  expect(questions()).toEqual([]);
+
+  const dangers: [ApiToolCall, string[]][] = [
+    [shell('git reset --hard'), ['write', 'network', 'destructive']],
+    [shell('true', { dangerously_disable_sandbox: true }), ['write', 'network', 'sandboxBypass']],
+    [patch('*** Add File: a', 'fb_1'), ['write', 'destructive']],
+  ];
+  for (const [danger, risks] of dangers) {
+    const { question, answer } = await asking(danger);
+    expect(question).toMatchObject({ risks, dangerous: true });
+    desktop.windows.main()!.emit('page-started');
+    expect(questions().slice(-2)).toEqual([question, question]);
+    await answer('deny');
+    expect(rowOf(danger)).toMatchObject({ status: 'denied', approvalSource: 'modal+sandbox-bypass' });
+  }
+});
+
+test('a permission granted once opens nothing else', async () => {
+  const request = (scope: string) => call('request_permissions', { scope, reason: 'to work' });
+  expect(await (await asking(request('write_path'))).answer('allow')).toBe('Approved (scope=write_path)');
+  await (await asking(shell('true'))).answer('deny');
+  await (await asking(request('shell'))).answer('deny');
+  expect(listPolicies()).toEqual([]);
+});
+
+test('plan mode holds back what mutates, and only the hooks after a call hear of it', async () => {
+  allowTool('apply_patch');
+  await run(call('enter_plan_mode'));
+  const logged = vi.spyOn(console, 'log').mockImplementation(() => {});
+  onTestFinished(() => logged.mockRestore());
+  await addHook('preToolUse', 'log(toolName)');
+  await addHook('postToolUse', 'log(toolName)');
+
+  const blocked = patch('*** Add File: a');
+  expect((await run(blocked))[0]).toMatch(/^Blocked: plan mode is active/);
+  expect(rowOf(blocked)).toMatchObject({ status: 'denied', approvalSource: 'plan-mode' });
+  expect(logged.mock.calls).toEqual([['[hook postToolUse:test] apply_patch']]);
+  expect(readdirSync(turn.workspacePath)).toEqual([]);
+
+  await run(call('exit_plan_mode', ''), patch('*** Add File: a'));
+  expect(readdirSync(turn.workspacePath)).toEqual(['a']);
+});
+
+test('a hook that throws blocks the call', async () => {
+  allowTool('shell_command');
+  await addHook('preToolUse', 'if (args.command.includes("push")) throw new Error("no push")');
+  const [blocked] = await run(shell('touch push'), shell('touch pull'));
+  expect([blocked, readdirSync(turn.workspacePath)]).toEqual(['Blocked by hook: no push', ['pull']]);
+  expect(desktop.received(chat.onToolCallResult)).toMatchObject([{ status: 'denied' }, { status: 'success' }]);
+});
+
+test.each<[NativeToolHandler, string, string]>([
+  [async () => 'Error: x', 'Error: x', 'error'],
+  [async () => ({ result: 'Error: x', status: 'done' }), 'Error: x', 'success'],
+  [async () => 'Action denied by user.', 'Action denied by user.', 'denied'],
+  [() => Promise.reject(new RangeError()), 'Error: RangeError', 'error'],
+  [() => Promise.reject('plain'), 'Error: plain', 'error'],
+])('only a bare text is classified by its words, case %#', async (handler, result, status) => {
+  addTool('probe', handler);
+  await run(call('probe'));
+  expect(desktop.received(chat.onToolCallResult)).toMatchObject([{ result, status }]);
+});
+
+test('a new plan is pushed to the interface', async () => {
+  await run(call('update_plan', { steps: [{ text: 'Look around' }] }));
+  expect(desktop.received(plan.onUpdated)).toMatchObject([{ snapshot: { steps: [{ text: 'Look around' }] } }]);
+});
+
+test('neighbours that are safe run together, the others alone, and the answers keep their order', async () => {
+  const log: string[] = [];
+  const work: NativeToolHandler = async ({ name, ms }) => {
+    log.push(`+${name}`);
+    await new Promise((resolve) => setTimeout(resolve, Number(ms)));
+    log.push(`-${name}`);
+    return String(name);
+  };
+  addTool('together', work);
+  addTool('alone', work, false);
+  const step = (tool: string, name: string, ms = 0) => call(tool, { name, ms });
+  const results = await run(
+    step('together', 'a', 30),
+    step('together', 'b'),
+    step('alone', 'c'),
+    step('together', 'd'),
+  );
+  expect([results.join(''), log.join(' ')]).toEqual(['abcd', '+a +b -b -a +c -c +d -d']);
+});
+
+const CANCELLED = { status: 'error', error: 'Tool call cancelled; already-issued effects may have completed.' };
+
+test('a stop rejects the batch at once, though a call never returns', async () => {
+  addTool('quick', async () => 'done');
+  addTool('endless', () => new Promise(() => {}));
+  const [quick, endless, later] = [call('quick'), call('endless'), call('enter_plan_mode')];
+  const results = run(quick, endless, later);
+  await vi.waitFor(() => expect(rowOf(quick)?.status).toBe('done'));
+  stop.abort(new Error('stopped'));
+
+  await expect(results).rejects.toThrow('stopped');
+  expect(rowOf(endless)).toMatchObject(CANCELLED);
+  expect(rowOf(later)).toBeUndefined();
+  expect(desktop.received(chat.onToolCallResult)).toMatchObject([{ callId: quick.id }]);
+});
+
+test('a stop in the tick of an "Allow" still keeps the call from running', async () => {
+  const edit = patch('*** Add File: a');
+  const { answer } = await asking(edit);
+  const answered = answer('allow');
+  stop.abort(new Error('stopped'));
+  await expect(answered).rejects.toThrow('stopped');
+  await new Promise(setImmediate);
+  expect(rowOf(edit)).toMatchObject(CANCELLED);
+  expect(readdirSync(turn.workspacePath)).toEqual([]);
+});
+
+test('an MCP tool is found, called by its alias, and fails as text once its server is gone', async () => {
+  const serverId = 'plugin:my__mail';
+  const disconnect = mcpTools.fill({
+    getAllTools: () => [{ serverId, tools: [{ name: 'send__now' }] }],
+    callTool: async (server, tool, args) => ({ server, tool, args }),
+  });
+  onTestFinished(disconnect);
+  const alias = providerToolName(`${serverId}__send__now`);
+  expect(JSON.parse((await run(call('tool_search', { query: 'send__now' })))[0]!).unlocked).toEqual([alias]);
+
+  const sent = await (await asking(call(alias, { to: 'me' }))).answer('allow');
+  expect(JSON.parse(sent!)).toEqual({ server: serverId, tool: 'send__now', args: { to: 'me' } });
+  expect(desktop.received(chat.onToolCall)).toMatchObject([{ serverId, toolName: 'send__now', providerKind: 'mcp' }]);
+
+  const { answer } = await asking(call(alias));
+  disconnect();
+  expect(await answer('allow')).toBe(`Error: MCP server '${serverId}' is not connected`);
+});
+
+test('unlocked tools outlive a restart and go with their task', async () => {
+  const { conversationId } = turn;
+  await run(call('tool_search', { query: 'select:shell_list, apply_patch, memory_add' }));
+  expect(getUnlockedTools(conversationId)).toEqual(['shell_list', 'memory_add']);
+
+  closeDb();
+  installDesktop(createFakeDesktop(desktop.userData));
+  const surface = toolRegistry.getModelToolSurface('any', { unlockedNames: getUnlockedTools(conversationId) });
+  expect(surface.slice(0, 3).map((entry) => entry.function.name)).toEqual([
+    'memory_add',
+    'shell_command',
+    'shell_list',
+  ]);
+  deleteConversation(conversationId);
+  expect(getUnlockedTools(conversationId)).toEqual([]);
+});
+
+test('the third blank search sends a task back to the full surface', async () => {
+  const { conversationId } = turn;
+  const search = (query: string) => call('tool_search', { query });
+  activateLazySurface(conversationId);
+  await run(search('select:shell_list'), search(' '), search(''));
+  expect(isLazyActive(conversationId)).toBe(true);
+  expect(JSON.parse((await run(search('')))[0]!)).toMatchObject({ malformedCount: 3 });
+  activateLazySurface(conversationId);
+  expect([isLazyActive(conversationId), getUnlockedTools(conversationId)]).toEqual([false, []]);
+});

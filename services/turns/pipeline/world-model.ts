@@ -1,0 +1,149 @@
+// The world model refuses or repairs calls that cannot work in the workspace as it was last seen. It only spares the
+// model a failure, so when it fails itself, the call goes on.
+
+import type { ApiToolCall, EventType, Fields } from '#bridge';
+import { cutText, errorMessage, isRecord, parseJson } from '#services/base';
+import { trace } from '#services/db';
+import { recordEvent } from '#services/event-log';
+import { readSettings } from '#services/settings';
+import {
+  analyzeToolCall,
+  batchNotExecutedResult,
+  checkSearchRedundancy,
+  isWorldModelTurnDowngraded,
+  modeAtLeast,
+  recordInterventionAndMaybeDowngrade,
+  repairToolCall,
+  resolveWorldModelConfig,
+  rollforwardCalls,
+  validateAnalysis,
+  verdictToolResult,
+  type WorldModelVerdict,
+} from '../unbuilt-domains';
+import type { CallingTurn, CheckedCall, GateAnswer, ToolCallResolution } from './call';
+
+interface Subject {
+  callId: string;
+  toolName: string;
+}
+
+/** The answers to all calls, when one of them would fail after those before it. Then none of them runs. */
+export function refuseBatch(calls: ApiToolCall[], turn: CallingTurn): ToolCallResolution[] | undefined {
+  const { conversationId, workspacePath: workspaceRoot } = turn;
+  const batchSize = calls.length;
+  try {
+    if (batchSize < 2 || !isChecking(turn)) return undefined;
+    const planned = calls.map(({ function: { name, arguments: text } }) => {
+      const args = parseJson(text);
+      return { toolName: name, args: isRecord(args) ? args : null };
+    });
+    const { firstViolation } = rollforwardCalls(planned, { workspaceRoot, conversationId });
+    // The first call is left to its own gate, which may repair it.
+    if (!firstViolation || firstViolation.index === 0) return undefined;
+
+    const { index, toolName, verdict } = firstViolation;
+    const subject = { callId: calls[index]?.id ?? '', toolName };
+    const facts = { batch: true, batchSize, violationIndex: index, ...verdictFacts(verdict) };
+    report('world_model.verdict', subject, facts, turn);
+    trace('resolveToolCallWindows.rollforward-blocked', {
+      conversationId,
+      batchSize,
+      violationIndex: index,
+      tool: toolName,
+    });
+    countIntervention(subject, turn);
+    return calls.map(({ id }, position) => ({
+      callId: id,
+      result: position === index ? verdictToolResult(toolName, verdict) : batchNotExecutedResult(index, toolName),
+    }));
+  } catch (error) {
+    trace('resolveToolCallWindows.rollforward-failed', { conversationId, error: cutText(errorMessage(error), 200) });
+    return undefined;
+  }
+}
+
+export function gateCall(call: CheckedCall, turn: CallingTurn): GateAnswer {
+  const subject = { callId: call.id, toolName: call.tool.id };
+  try {
+    return (isChecking(turn) && intervene(subject, call.args, turn)) || { args: call.args };
+  } catch (error) {
+    const about = { ...subject, conversationId: turn.conversationId };
+    trace('resolveToolCall.world-model-gate-failed', { ...about, error: cutText(errorMessage(error), 200) });
+    return { args: call.args };
+  }
+}
+
+/** Nothing when the call may go on as it is. */
+function intervene(subject: Subject, args: Fields, turn: CallingTurn): GateAnswer | undefined {
+  const { conversationId, workspacePath: workspaceRoot } = turn;
+  const { callId, toolName } = subject;
+  const search =
+    toolName === 'shell_command'
+      ? checkSearchRedundancy(conversationId, String(args.command), workspaceRoot)
+      : undefined;
+  if (search?.redundant && search.message) {
+    trace('resolveToolCall.redundant-search', { callId, conversationId });
+    countIntervention(subject, turn);
+    return { refusal: search.message };
+  }
+
+  const analysis = analyzeToolCall(toolName, args);
+  const verdict = analysis && validateAnalysis(analysis, { workspaceRoot, conversationId });
+  if (!verdict || verdict.applicable) return undefined;
+  const answer = repair(subject, args, turn) ?? refuse(subject, verdict, turn);
+  countIntervention(subject, turn);
+  return answer;
+}
+
+function repair(subject: Subject, args: Fields, turn: CallingTurn): GateAnswer | undefined {
+  const { conversationId, workspacePath: workspaceRoot } = turn;
+  const { mode, repairBudget } = config();
+  if (!modeAtLeast(mode, 'repair') || repairBudget <= 0) return undefined;
+  const repaired = repairToolCall(subject.toolName, args, { workspaceRoot, conversationId });
+  if (repaired.outcome !== 'repaired') return undefined;
+
+  const edits = repaired.notes.map(({ kind, detail }) => ({ kind, detail }));
+  report('world_model.repair', subject, { edits, editsUsed: repaired.editsUsed }, turn);
+  trace('resolveToolCall.world-model-repaired', { ...subject, conversationId, edits: edits.map(({ kind }) => kind) });
+  const details = edits.map(({ detail }) => detail).join('; ');
+  return { args: repaired.args, note: `World model auto-corrected this call before running it: ${details}.` };
+}
+
+function refuse(subject: Subject, verdict: WorldModelVerdict, turn: CallingTurn): GateAnswer {
+  const { conversationId } = turn;
+  const facts = verdictFacts(verdict);
+  report('world_model.verdict', subject, facts, turn);
+  trace('resolveToolCall.world-model-verdict', { ...subject, conversationId, violations: facts.violationKinds });
+  return { refusal: verdictToolResult(subject.toolName, verdict) };
+}
+
+function config() {
+  return resolveWorldModelConfig(readSettings());
+}
+
+function isChecking({ conversationId }: CallingTurn): boolean {
+  return modeAtLeast(config().mode, 'verify') && !isWorldModelTurnDowngraded(conversationId);
+}
+
+/** A turn that has used up its budget of interventions goes on unchecked. */
+function countIntervention({ callId, toolName }: Subject, { conversationId, correlationId }: CallingTurn): void {
+  recordInterventionAndMaybeDowngrade(conversationId, config().repairBudget, callId, toolName, correlationId);
+}
+
+function verdictFacts({ violations }: WorldModelVerdict) {
+  const paths = violations.flatMap(({ path }) => path ?? []);
+  return { violationKinds: violations.map(({ kind }) => kind), paths, blocked: true };
+}
+
+function report(type: EventType, { callId, toolName }: Subject, facts: Fields, turn: CallingTurn): void {
+  recordEvent({
+    type,
+    actorKind: 'system',
+    conversationId: turn.conversationId,
+    correlationId: turn.correlationId,
+    toolCallId: callId,
+    entityKind: 'tool',
+    entityId: toolName,
+    payload: { tool: toolName, ...facts },
+  });
+}

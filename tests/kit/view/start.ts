@@ -1,0 +1,157 @@
+// The real back end and one browser, showing a test page or the real interface. Benchmarks use this too, so it
+// knows nothing of the test runner: tests take `useView` of `#tests/view`, which cleans up.
+
+import { join } from 'node:path';
+import type { BrowserContext, Page } from 'playwright-core';
+import type { IpcResult, PushedEvent, Request } from '#bridge';
+import { createLink } from '../../../platform/link';
+import { type BackEnd, type BackEndOptions, startBackEnd } from '../back-end';
+import { REPOSITORY } from '../fakes/desktop';
+import { launchHeadless } from '../program';
+import { tempFolder } from '../temp';
+import { bundleEntry, installFolderFor } from './bundles';
+import { askHandler, consultTest, printAddress, pushToPage, runInBackEnd } from './calls';
+import type { Domains } from './entry';
+import { compose } from './input-method';
+import { createRequestRules } from './requests';
+
+/** Marks a request that the kit itself sends through the page, which is neither recorded nor handled. */
+const ROUND_TRIP = 'round trip of the test kit';
+
+export interface ViewOptions extends Pick<BackEndOptions, 'userData' | 'cwd' | 'env'> {
+  /** A `*.test-page.tsx` file to show in place of the interface. */
+  page?: URL;
+}
+
+export type View<Exported> = Awaited<ReturnType<typeof startView<Exported>>>;
+
+/** `Exported` is the type of the test page's module. */
+export async function startView<Exported = unknown>(options: ViewOptions = {}) {
+  const { userData = tempFolder(), cwd = tempFolder() } = options;
+  const [entry, installFolder] = await Promise.all([bundleEntry(), installFolderFor(options.page)]);
+  const env = { HOME: tempFolder(), INSTALL_FOLDER: installFolder, ...options.env };
+  const rules = createRequestRules();
+  const problems: string[] = [];
+  const { link, connect, receive, disconnect } = createLink();
+  link.answer(consultTest, (channel, ...args) =>
+    args[0] === ROUND_TRIP ? { success: true, data: null } : rules.consult(channel, ...args),
+  );
+
+  async function launch(): Promise<BackEnd> {
+    const started = await startBackEnd({ entry, ipc: true, userData, cwd, env });
+    // A message that crosses the program's end is lost, which is no fault of the test.
+    connect((text) => started.child.send(text, () => {}));
+    started.child.on('message', receive).on('exit', disconnect);
+    await started.nextAddress();
+    return started;
+  }
+
+  let backEnd = await launch();
+  // Scroll bars take room in the real window too.
+  const browser = await launchHeadless({ ignoreDefaultArgs: ['--hide-scrollbars'] });
+  let context: BrowserContext;
+  let page: Page;
+
+  async function newProfile(): Promise<void> {
+    context = await browser.newContext({
+      viewport: { width: 1280, height: 800 },
+      permissions: ['clipboard-read', 'clipboard-write'],
+    });
+    context.setDefaultTimeout(20_000);
+    await context.addInitScript('globalThis.__name = (wrapped) => wrapped');
+    page = await context.newPage();
+    page.on('pageerror', (error) => problems.push(error.stack || error.message));
+    page.on('console', (message) => {
+      if (message.type() !== 'error') return;
+      if (message.text().includes('Content Security Policy')) problems.push(message.text());
+      else console.error('[page]', message.text());
+    });
+  }
+
+  async function open(): Promise<void> {
+    await link.call(printAddress);
+    // Only the newest of the printed addresses opens the page.
+    while (!(await page.goto(await backEnd.nextAddress()))?.ok());
+  }
+
+  async function ask<Args extends unknown[], Data>(request: Request<Args, Data>, ...args: Args) {
+    return (await link.call(askHandler, request.channel, ...request.pack(...args))) as IpcResult<Data>;
+  }
+
+  /** The answer shows that the page is connected, and travels behind every event that was pushed before it. */
+  function roundTrip(): Promise<unknown> {
+    return page.evaluate((marker) => window.api.clipboard.writeText(marker), ROUND_TRIP);
+  }
+
+  /** The back end keeps a copy of the local storage, and would hand it to the next profile. */
+  async function emptyStorage(): Promise<void> {
+    await page.evaluate('localStorage.clear(); Storage.prototype.setItem = () => {}');
+    await roundTrip();
+  }
+
+  await newProfile();
+  return {
+    ...rules.controls,
+    userData,
+    /** The folder that the program was started in. */
+    workspace: cwd,
+    /** The page's uncaught errors, and what the content policy has refused it. */
+    problems,
+    /** Real keys, a real mouse and locators. It is blank until `open`. */
+    get page() {
+      return page;
+    },
+    /** Everything that the back end has printed. */
+    output: () => backEnd.output(),
+    /** Loads the page, or loads it again. */
+    open,
+    /** Asks the real handler directly: the page need not be open, and no rule or record applies. */
+    ask,
+    /** The data of a request that must succeed; a failure is thrown. */
+    async call<Args extends unknown[], Data>(request: Request<Args, Data>, ...args: Args): Promise<Data> {
+      const answer = await ask(request, ...args);
+      if (!answer.success) throw new Error(answer.error);
+      return answer.data;
+    },
+    /** Pushes an event, and returns once the page's listeners have had it. */
+    async push<Payload>({ channel }: PushedEvent<Payload>, payload: NoInfer<Payload>): Promise<void> {
+      await roundTrip();
+      await link.call(pushToPage, channel, payload);
+      await roundTrip();
+    },
+    /** Runs `work` in the page, on what the test page exports. It can capture nothing. */
+    inPage: <Result, Argument = undefined>(
+      work: (exported: Exported, argument: Argument) => Result,
+      argument?: Argument,
+    ) => page.evaluate(`(${work})(window.testPage, ${JSON.stringify(argument)})`) as Promise<Awaited<Result>>,
+    /** Runs `work` in the back end, to fill or read its stores. It can capture nothing. */
+    inBackEnd: <Result, Argument = undefined>(
+      work: (domains: Domains, argument: Argument) => Result,
+      argument?: Argument,
+    ) => link.call(runInBackEnd, String(work), argument) as Promise<Awaited<Result>>,
+    compose: (draft: string) => compose(page, draft),
+    /** Writes dist/screenshots/<name>.png, and answers its path. */
+    async screenshot(name: string, { fullPage = false } = {}): Promise<string> {
+      const path = join(REPOSITORY, 'dist', 'screenshots', `${name}.png`);
+      await page.screenshot({ path, fullPage, animations: 'disabled' });
+      return path;
+    },
+    /** Ends the program and opens it again, with its data and the page's local storage. */
+    async restart(how: 'stop' | 'kill' = 'stop'): Promise<void> {
+      await backEnd[how]();
+      await page.goto('about:blank');
+      backEnd = await launch();
+      await open();
+    },
+    /** A blank page in a new browser profile, with no rule and no record. The back end keeps its data. */
+    async reset(): Promise<void> {
+      // A page that never opened has no storage.
+      await emptyStorage().catch(() => {});
+      await context.close();
+      rules.forget();
+      problems.length = 0;
+      await newProfile();
+    },
+    stop: () => browser.close().finally(backEnd.stop),
+  };
+}

@@ -1,0 +1,56 @@
+// A browser takes seconds to wrap one text of some megabytes. Cut into blocks, only the part in view is laid out, and
+// the whole text is still there: the dangerous part of a tool call may stand at its very end.
+
+import { type ComponentProps, useMemo } from 'react';
+import { cutText } from '#bridge';
+import { classes } from '../styling';
+import styles from './pre.module.css';
+
+const BLOCK_UNITS = 4000;
+
+interface PreProps extends ComponentProps<'pre'> {
+  /** 260 pixels unless given. Beyond it the text scrolls. */
+  maxHeight?: number | string;
+}
+
+/** Wrapped text in a fixed-width font, of any length: tool arguments, output, reasoning. */
+export function Pre({ maxHeight, className, style, children, ...rest }: PreProps) {
+  const content = useMemo(() => (typeof children === 'string' ? inBlocks(children) : children), [children]);
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it.
+    <pre tabIndex={0} className={classes(styles.pre, className)} style={{ maxHeight, ...style }} {...rest}>
+      {content}
+    </pre>
+  );
+}
+
+/** The arguments of a tool call, whole, as indented JSON. */
+export function ToolArguments({ args, ...rest }: Omit<PreProps, 'children'> & { args: unknown }) {
+  const text = useMemo(() => JSON.stringify(args, null, 2), [args]);
+  return (
+    <Pre maxHeight={200} {...rest}>
+      {text}
+    </Pre>
+  );
+}
+
+function inBlocks(text: string) {
+  const blocks = [];
+  for (let start = 0; start < text.length; ) {
+    const block = firstBlock(text.slice(start));
+    blocks.push(
+      <span key={start} className={styles.block}>
+        {block}
+      </span>,
+    );
+    start += block.length;
+  }
+  return blocks;
+}
+
+/** A block ends with a line where it can, so that the cut does not show. */
+function firstBlock(text: string): string {
+  if (text.length <= BLOCK_UNITS) return text;
+  const most = cutText(text, BLOCK_UNITS);
+  return most.slice(0, most.lastIndexOf('\n') + 1) || most;
+}

@@ -1,0 +1,72 @@
+import { X } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useId, useRef } from 'react';
+import { takesKey } from '../keys';
+import { classes } from '../styling';
+import { IconButton } from './button';
+import styles from './tabs.module.css';
+
+interface TabsProps {
+  /** The name of the tab list. */
+  label: string;
+  tabs: readonly { id: string; label: string; title?: string }[];
+  activeId: string | null | undefined;
+  onSelect(id: string): void;
+  onClose(id: string): void;
+  /** The tab at index i has the element id "<idPrefix>-<i>". */
+  idPrefix?: string;
+  /** The element id of the panel that shows the active tab. */
+  panelId?: string;
+  className?: string;
+}
+
+/** Things that are open and can be closed, by their cross or with Delete. */
+export function Tabs({ label, tabs, activeId, onSelect, onClose, idPrefix, panelId, className }: TabsProps) {
+  const ownPrefix = useId();
+  const list = useRef<HTMLDivElement>(null);
+  const activeIndex = tabs.findIndex((tab) => tab.id === activeId);
+
+  useEffect(() => {
+    list.current?.children[activeIndex]?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [activeIndex]);
+
+  return (
+    <div
+      ref={list}
+      role="tablist"
+      aria-label={label}
+      className={classes(styles.tabs, className)}
+      onKeyDown={moveBetweenTabs}
+    >
+      {tabs.map((tab, index) => (
+        <div key={tab.id} className={styles.tab}>
+          <button
+            type="button"
+            role="tab"
+            id={`${idPrefix ?? ownPrefix}-${index}`}
+            className="truncate"
+            title={tab.title ?? tab.label}
+            aria-selected={index === activeIndex}
+            aria-controls={panelId}
+            tabIndex={index === Math.max(activeIndex, 0) ? 0 : -1}
+            onClick={() => onSelect(tab.id)}
+            onKeyDown={(event) => event.key === 'Delete' && takesKey(event) && onClose(tab.id)}
+          >
+            {tab.label}
+          </button>
+          <IconButton icon={X} size="sm" label={`Close ${tab.label} tab`} onClick={() => onClose(tab.id)} />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+/** The key handler of a tab list: left, right, Home and End select and focus another tab. */
+export function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]:enabled')];
+  const index = tabs.indexOf(event.target as HTMLElement);
+  const target = { ArrowRight: (index + 1) % tabs.length, ArrowLeft: index - 1, Home: 0, End: -1 }[event.key];
+  if (index < 0 || target === undefined || !takesKey(event)) return;
+  event.preventDefault();
+  tabs.at(target)?.focus();
+  tabs.at(target)?.click();
+}

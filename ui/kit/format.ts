@@ -1,0 +1,19 @@
+const KB = 1024;
+const MB = 1024 * KB;
+
+/** "512 B", "2 KB", "1.0 MB". */
+export function formatSize(bytes: number): string {
+  if (bytes < KB) return `${bytes} B`;
+  return bytes < MB ? `${Math.round(bytes / KB)} KB` : `${(bytes / MB).toFixed(1)} MB`;
+}
+
+/** "59s", "2m 5s". */
+export function formatElapsed(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000));
+  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+}
+
+/** The local date and time, or a dash when there is none. */
+export function formatTimestamp(epochMs: number | null | undefined): string {
+  return epochMs ? new Date(epochMs).toLocaleString() : '—';
+}

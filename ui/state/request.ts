@@ -1,0 +1,9 @@
+import { errorMessage, type IpcResult } from '#bridge';
+
+/**
+ * The answer of a request, as in `await request(window.api.conversation.get(id))`. It never rejects: a request
+ * that is lost with the connection becomes a failed answer, so a store has one kind of failure to handle.
+ */
+export function request<Data>(sent: Promise<IpcResult<Data>>): Promise<IpcResult<Data>> {
+  return sent.catch((error: unknown) => ({ success: false, error: errorMessage(error) }));
+}
