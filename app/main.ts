@@ -1,3 +1,5 @@
+import { isHeadlessCliArgv } from './headless/arguments';
+import { startHeadless } from './headless/start';
 import { startApplication } from './start';
 
-await startApplication();
+await (isHeadlessCliArgv(process.argv) ? startHeadless(process.argv) : startApplication());

@@ -25,11 +25,9 @@ import {
   registerSessionsMessagingHandlers,
   registerTurnControlHandlers,
 } from '#services/turns';
-import { registerUpdateHandlers } from './updater';
 
 /** Some families do more than register, so the order matters. */
 const REQUEST_FAMILIES: (() => void)[] = [
-  registerUpdateHandlers,
   registerChatHandlers,
   registerTurnControlHandlers,
   registerConversationHandlers,

@@ -2,7 +2,10 @@ import type { Off } from '#bridge';
 import { onPageStarted } from '#platform';
 import { errorMessage } from '#services/base';
 
-/** Both steps may be asynchronous. A service that fails to start is absent for this run; the program goes on. */
+/** In the address mode, no page may ever come. */
+const PAGE_WAIT_MS = 10_000;
+
+/** Every step may be asynchronous. A service that fails to start is absent for this run; the program goes on. */
 export interface Service {
   name: string;
   /**
@@ -11,8 +14,15 @@ export interface Service {
    */
   opensDatabase?: boolean;
   start?(): unknown;
+  /** The first stage of a quit: takes no more work, aborts what is in flight, and resolves when that has ended. */
+  drain?(): unknown;
+  /** The second stage: takes leave of the servers that the work in flight was using. */
+  disconnect?(): unknown;
+  /** The last stage, which has no time limit: it must not wait for anything outside this process. */
   stop?(): unknown;
 }
+
+type Step = 'start' | 'drain' | 'disconnect' | 'stop';
 
 /** A service whose start answers the function that stops it. */
 export function withStopper(name: string, start: () => Off): Service {
@@ -20,26 +30,32 @@ export function withStopper(name: string, start: () => Off): Service {
   return { name, start: () => (stop = start()), stop: () => stop?.() };
 }
 
-export async function startServices(services: Service[]): Promise<void> {
-  const early = services.filter(({ opensDatabase }) => !opensDatabase);
-  const late = services.filter(({ opensDatabase }) => opensDatabase);
-  const off = onPageStarted(() => {
+/** Resolves when those that open no database have started. Nothing starts once a quit has begun. */
+export async function startServices(services: Service[], isQuitting: () => boolean): Promise<void> {
+  async function startEach(group: Service[]): Promise<void> {
+    for (const service of group) if (!isQuitting()) await runStep(service, 'start');
+  }
+  afterFirstAnswer(() => startEach(services.filter(({ opensDatabase }) => opensDatabase)));
+  await startEach(services.filter(({ opensDatabase }) => !opensDatabase));
+}
+
+/** Never rejects: one service's failure must not keep the others from their turn. */
+export async function runStep(service: Service, step: Step): Promise<void> {
+  try {
+    await service[step]?.();
+  } catch (error) {
+    if (step === 'start') console.error(`[main] ${service.name} init error:`, errorMessage(error));
+    else console.error(`[main] ${service.name} shutdown failed:`, error);
+  }
+}
+
+function afterFirstAnswer(work: () => unknown): void {
+  const timer = setTimeout(begin, PAGE_WAIT_MS).unref();
+  const off = onPageStarted(begin);
+
+  function begin(): void {
+    clearTimeout(timer);
     off();
-    setImmediate(runEach, late, 'start');
-  });
-  await runEach(early, 'start');
-}
-
-export function stopServices(services: Service[]): Promise<void> {
-  return runEach(services, 'stop');
-}
-
-async function runEach(services: Service[], step: 'start' | 'stop'): Promise<void> {
-  for (const service of services) {
-    try {
-      await service[step]?.();
-    } catch (error) {
-      console.error(`[main] ${service.name} ${step === 'start' ? 'init' : 'shutdown'} error:`, errorMessage(error));
-    }
+    setImmediate(work);
   }
 }

@@ -6,7 +6,7 @@ import {
   initializeMemoryStore,
   shutdownMemoryStore,
 } from '#services/conversations';
-import { closeDb, startBackupRunner, startDebugTrace, startPeriodicCheckpoint } from '#services/db';
+import { closeDbForGood, startBackupRunner, startDebugTrace, startPeriodicCheckpoint } from '#services/db';
 import {
   destroyAllBackgroundShells,
   destroyAllMonitors,
@@ -14,22 +14,34 @@ import {
   ptyKillAll,
   shutdownFilterLoader,
 } from '#services/exec';
-import { startQuestions } from '#services/tools';
-import { recoverTurnControlOnStartup } from '#services/turns';
+import {
+  fireHooks,
+  getAskUserRuntime,
+  permissionsService,
+  startQuestions,
+  stopIdleScriptThreads,
+} from '#services/tools';
+import { recoverTurnControlOnStartup, turnRuntimeRegistry } from '#services/turns';
 import { type Service, withStopper } from './service-life';
 import { registerGlobalShortcuts } from './shortcuts';
+import { scheduleSweeps } from './sweeps';
 import { destroyTray, initializeTray } from './tray';
 import { initializeUpdater } from './updater';
 
-/** Started in this order, and stopped in it too. The database closes last: everything before it may still write. */
+/** The order of the start, and of each stage of a quit. The database closes last: all before it may still write. */
 export const SERVICES: Service[] = [
   withStopper('periodic checkpoint', startPeriodicCheckpoint),
   withStopper('backup runner', () => startBackupRunner((message) => push(app.onWarning, { message }))),
+  withStopper('sweeps', scheduleSweeps),
   { name: 'Snip filter loader', start: initializeFilterLoader, stop: shutdownFilterLoader },
   { name: 'turn recovery', opensDatabase: true, start: recoverTurnControlOnStartup },
   { name: 'Memory store', opensDatabase: true, start: initializeMemoryStore, stop: shutdownMemoryStore },
   { name: 'Sessions FTS backfill', opensDatabase: true, start: backfillSearch },
-  withStopper('questions', startQuestions),
+  { name: 'hooks', opensDatabase: true, start: () => void fireHooks('sessionStart') },
+  // The turns first: one that is not aborted yet would take the denial for the user's answer, and go on.
+  { name: 'turns', drain: turnRuntimeRegistry.shutdown },
+  { name: 'approvals', drain: permissionsService.cancelAllPending },
+  { ...withStopper('questions', startQuestions), drain: () => getAskUserRuntime().cancelAll() },
   { name: 'artifact view', stop: destroyArtifactView },
   // Nothing waits for these three: a desktop can be slow to answer, or ask the user first.
   { name: 'tray', start: () => void initializeTray(), stop: destroyTray },
@@ -38,8 +50,9 @@ export const SERVICES: Service[] = [
   { name: 'terminals', stop: ptyKillAll },
   { name: 'background shells', stop: destroyAllBackgroundShells },
   { name: 'monitors', stop: destroyAllMonitors },
+  { name: 'script threads', stop: stopIdleScriptThreads },
   withStopper('debug trace', startDebugTrace),
-  { name: 'database', stop: () => closeDb() },
+  { name: 'database', stop: closeDbForGood },
 ];
 
 function backfillSearch(): void {

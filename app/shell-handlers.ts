@@ -4,11 +4,13 @@ import { desktop, getMainWindow } from '#platform';
 import { asString, handle, userDataPath } from '#services/base';
 import { dbPath } from '#services/db';
 import { openExternal } from './external-links';
+import { registerUpdateHandlers } from './updater';
 
 /** The requests that belong to no domain. Those on a window act on the main window. */
 export function registerShellHandlers(): void {
   handle(unexposed.ping, () => 'pong' as const);
   handle(artifact.openExternal, openExternal);
+  registerUpdateHandlers();
   handle(clipboard.writeText, writeClipboard);
   handle(windowControls.minimize, () => getMainWindow()?.minimize());
   handle(windowControls.maximizeToggle, toggleMaximized);

@@ -1,17 +1,17 @@
-import { app as appChannels } from '#bridge';
 import { type App, type Desktop, installDesktop } from '#platform';
 import { createDesktop } from '#platform/desktop';
-import { errorMessage, push } from '#services/base';
+import { errorMessage } from '#services/base';
 import { flushTrace, trace } from '#services/db';
 import { openWindows, revealMainWindow } from './main-window';
-import { quitForGood } from './quit';
+import { guardProcess } from './process-guards';
+import { isQuitting, quitForGood, stopServicesAtQuit } from './quit';
 import { registerAllIpcHandlers } from './request-families';
-import { startServices, stopServices } from './service-life';
+import { startServices } from './service-life';
 import { SERVICES } from './services';
 import { registerShellHandlers } from './shell-handlers';
 import { fillSlots } from './slots';
-import { leaveUnfitWorkingDirectory } from './working-directory';
 import { registerTools } from './tool-catalogue';
+import { leaveUnfitWorkingDirectory } from './working-directory';
 
 const ARTIFACT_POLICY = "default-src 'self' 'unsafe-inline' 'unsafe-eval'; connect-src 'none'; img-src 'self' data:;";
 
@@ -21,8 +21,7 @@ export async function startApplication(layer: Desktop = createDesktop()): Promis
   installDesktop(layer);
   try {
     if (!(await app.singleInstance())) app.exit(0);
-    reportUnhandledErrors();
-    keepDebuggerClosed();
+    guardProcess();
     leaveUnfitWorkingDirectory(app);
     await app.start({ interactive: true });
     await becomeReady(layer);
@@ -42,23 +41,8 @@ async function becomeReady({ app, network }: Desktop): Promise<void> {
   registerTools();
   registerShellHandlers();
   registerAllIpcHandlers();
-  await startServices(SERVICES);
+  await startServices(SERVICES, isQuitting);
   traceBootAndQuit(app);
-}
-
-function reportUnhandledErrors(): void {
-  for (const kind of ['unhandledRejection', 'uncaughtException']) {
-    process.on(kind, (reason) => {
-      const message = errorMessage(reason?.message || (reason ?? ''));
-      console.error(`[main] ${kind}:`, message);
-      push(appChannels.onError, { message: `Unhandled error: ${message}` });
-    });
-  }
-}
-
-/** Unheard, this signal opens Node's debugger on a local port: a sandboxed command could then run code in here. */
-function keepDebuggerClosed(): void {
-  process.on('SIGUSR1', () => {});
 }
 
 function traceBootAndQuit(app: App): void {
@@ -77,15 +61,10 @@ function traceBootAndQuit(app: App): void {
 }
 
 function followLifecycle(app: App): void {
-  app.on('second-instance', revealMainWindow);
-  app.on('activate', revealMainWindow);
+  app.on('second-instance', (event) => (isQuitting() ? event.preventDefault() : revealMainWindow()));
+  app.on('activate', () => isQuitting() || revealMainWindow());
   if (process.platform !== 'darwin') app.on('window-all-closed', app.quit);
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quitForGood);
-  const off = app.on('will-quit', (event) => {
-    event.preventDefault();
-    void stopServices(SERVICES).then(() => {
-      off();
-      app.quit();
-    });
-  });
+  // Under npm one Ctrl+C arrives twice, and a second quit would cut the drain short.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => isQuitting() || quitForGood());
+  stopServicesAtQuit(SERVICES);
 }

@@ -44,7 +44,7 @@ test('without the automatic check, a requested one runs and forwards nothing', a
   expect([desktop.updater.asked, desktop.pushed]).toEqual([[{ notify: false }], []]);
 });
 
-test('a failing service fails only the requested check', async () => {
+test('a failing service fails only the requested check, and a restart still ends the program', async () => {
   const logged = vi.spyOn(console, 'error');
   desktop.updater.failure = 'no feed';
   await initializeUpdater();
@@ -54,6 +54,7 @@ test('a failing service fails only the requested check', async () => {
     ['[updater] initialization failed:', 'no feed'],
     ['[updater] quitAndInstall failed:', 'no feed'],
   ]);
+  expect(desktop.app.hasQuit).toBe(true);
 });
 
 test('close-to-tray does not cancel the restart to install', async () => {

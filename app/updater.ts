@@ -36,6 +36,8 @@ async function quitAndInstall(): Promise<void> {
     await updater.quitAndInstall();
   } catch (error) {
     console.error('[updater] quitAndInstall failed:', errorMessage(error));
+    // The services have wound down, and no turn could start any more.
+    app.quit();
   }
 }
 

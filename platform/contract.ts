@@ -42,7 +42,9 @@ export interface App {
   quit(): void;
   /** Ends the process at once, without quit events. */
   exit(code: number): never;
-  on(event: 'second-instance' | 'activate' | 'window-all-closed' | 'before-quit', listener: () => void): Off;
+  on(event: 'activate' | 'window-all-closed' | 'before-quit', listener: () => void): Off;
+  /** When this is prevented, the other launch waits for the end of this process, and takes its place. */
+  on(event: 'second-instance', listener: (event: Preventable) => void): Off;
   /** Every listener runs, in order, even when an earlier one prevented the quit. */
   on(event: 'will-quit', listener: (event: Preventable) => void): Off;
 }

@@ -45,6 +45,7 @@ export function createTray(windows: Windows): Tray {
     },
     destroy() {
       menu = undefined;
+      helper?.write(JSON.stringify({ type: 'exit' }));
       helper?.stop();
     },
   };

@@ -4,7 +4,7 @@ import { chmodSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { ROOT, run } from './run.js';
 import { alone, fingerprint, readIfThere, showingLife, writeWhole } from './steps.js';
-import { installSystemPackages, TO_COMPILE, TO_RUN } from './system-packages.js';
+import { installSystemPackages, TO_COMPILE } from './system-packages.js';
 
 const STAMP = join(ROOT, 'node_modules/.installed');
 /** Compiled packages belong to one version of Node's binary interface. */
@@ -12,7 +12,6 @@ const BINARY_INTERFACE = process.versions.modules;
 
 /** Answers whether everything is there. */
 export async function install() {
-  await installSystemPackages(TO_RUN);
   const wanted = `${BINARY_INTERFACE} ${fingerprint(readIfThere(join(ROOT, 'package-lock.json')))}`;
   return alone('installation', async () => {
     const installed = readIfThere(STAMP);

@@ -1,5 +1,12 @@
+import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { PlainPage } from './plain-page';
+import { App } from '#ui/frame';
 
 const root = document.getElementById('root');
-if (root) createRoot(root).render(<PlainPage />);
+if (root) {
+  createRoot(root).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
+  );
+}

@@ -5,6 +5,8 @@ export default defineConfig({
   root: import.meta.dirname,
   plugins: [react()],
   logLevel: 'warn',
+  // Only as a module can the highlighter's worker fetch each grammar on first use.
+  worker: { format: 'es' },
   build: {
     outDir: '../dist/ui',
     // The content policy refuses a font that is inlined as a data address.

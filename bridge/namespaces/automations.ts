@@ -1,11 +1,17 @@
 import { unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import type {
+  Automation,
+  AutomationInput,
+  AutomationPatch,
+  AutomationRunOutcome,
+  CronValidation,
+} from '../records/automations';
 
 export const automations = {
-  list: unbuiltRequest<[]>('automations:list', 0),
-  create: unbuiltRequest<[input: Fields]>('automations:create', 1),
-  update: unbuiltRequest<[id: string, patch: Fields]>('automations:update', 2),
-  delete: unbuiltRequest<[id: string]>('automations:delete', 1),
-  runNow: unbuiltRequest<[id: string]>('automations:runNow', 1),
-  validateCron: unbuiltRequest<[expr: string]>('automations:validateCron', 1),
+  list: unbuiltRequest<[], Automation[]>('automations:list', 0),
+  create: unbuiltRequest<[input: AutomationInput], Automation>('automations:create', 1),
+  update: unbuiltRequest<[id: string, patch: AutomationPatch], Automation>('automations:update', 2),
+  delete: unbuiltRequest<[id: string], true>('automations:delete', 1),
+  runNow: unbuiltRequest<[id: string], AutomationRunOutcome>('automations:runNow', 1),
+  validateCron: unbuiltRequest<[expr: string], CronValidation>('automations:validateCron', 1),
 };

@@ -12,6 +12,8 @@ export const conversation = {
   getDraft: request<[owner: string | null], ComposerDraft>('conversation:getDraft', 1),
   setDraft: request<[owner: string | null, patch: Partial<ComposerDraft>], null>('conversation:setDraft', 2),
   list: request<[], Conversation[]>('conversation:list', 0),
+  /** The tasks that have changed at or after this time, and how many tasks there are in all. */
+  listChanged: request<[since: number], { changed: Conversation[]; total: number }>('conversation:listChanged', 1),
   get: request<[id: string], Conversation>('conversation:get', 1),
   create: request<[model: string, opts?: ConversationCreateOptions], Conversation>('conversation:create', 2),
   delete: request<[id: string], null>('conversation:delete', 1),

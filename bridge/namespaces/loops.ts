@@ -1,5 +1,6 @@
 import { event, eventGroup, unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import type { Fields, TaskEvent } from '../records/common';
+import type { Message } from '../records/conversations';
 
 export const loops = {
   schedule: unbuiltRequest<[input: Fields]>('loops:schedule', 1),
@@ -17,7 +18,7 @@ export const loops = {
   reorderBacklog: unbuiltRequest<[loopId: string, orderedIds: string[]]>('loops:reorderBacklog', 2),
   removeBacklog: unbuiltRequest<[id: string]>('loops:removeBacklog', 1),
   listRuns: unbuiltRequest<[loopId: string, limit?: number]>('loops:listRuns', 2),
-  onFired: event<Fields>('loop:wakeup:fired'),
+  onFired: event<{ wakeup: TaskEvent; message: Message }>('loop:wakeup:fired'),
   onLoopEvent: eventGroup({
     started: event<Fields>('loop:iteration:start'),
     done: event<Fields>('loop:iteration:done'),

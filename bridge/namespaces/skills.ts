@@ -1,10 +1,10 @@
 import { event, unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import type { SkillInput, SkillRecord } from '../records/skills';
 
 export const skills = {
-  list: unbuiltRequest<[]>('skills:list', 0),
-  create: unbuiltRequest<[skill: Fields]>('skills:create', 1),
-  update: unbuiltRequest<[id: string, skill: Fields]>('skills:update', 2),
-  delete: unbuiltRequest<[id: string]>('skills:delete', 1),
-  onChanged: event<Fields[]>('skills:changed'),
+  list: unbuiltRequest<[], SkillRecord[]>('skills:list', 0),
+  create: unbuiltRequest<[skill: SkillInput], SkillRecord>('skills:create', 1),
+  update: unbuiltRequest<[id: string, skill: SkillInput], null>('skills:update', 2),
+  delete: unbuiltRequest<[id: string], null>('skills:delete', 1),
+  onChanged: event<SkillRecord[]>('skills:changed'),
 };

@@ -1,9 +1,9 @@
 import { event, unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import type { SlashCommand, SlashResolution } from '../records/slash';
 
 export const slash = {
-  list: unbuiltRequest<[]>('slash:list', 0),
-  listAll: unbuiltRequest<[]>('slash:listAll', 0),
-  resolve: unbuiltRequest<[payload: Fields]>('slash:resolve', 1),
-  onChanged: event<Fields[]>('slash:changed'),
+  list: unbuiltRequest<[], SlashCommand[]>('slash:list', 0),
+  listAll: unbuiltRequest<[], SlashCommand[]>('slash:listAll', 0),
+  resolve: unbuiltRequest<[payload: { name: string; rest?: string }], SlashResolution>('slash:resolve', 1),
+  onChanged: event<SlashCommand[]>('slash:changed'),
 };

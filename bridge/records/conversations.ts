@@ -9,6 +9,9 @@ export type SeedKind = (typeof SEED_KINDS)[number];
 export const WORKSPACE_MODES = ['inherit', 'current', 'none'] as const;
 export type WorkspaceMode = (typeof WORKSPACE_MODES)[number];
 
+/** The title that a task reads back with until it has one. */
+export const UNTITLED_CONVERSATION = 'New conversation';
+
 /** What the interface calls a task. */
 export interface Conversation {
   id: string;
@@ -134,6 +137,11 @@ export interface ComposerAttachment {
   ragPhase?: 'queued' | 'loading' | 'chunking' | 'embedding' | 'ready' | 'error';
   /** From 0 to 1. */
   ragProgress?: number;
+  ragChunkCount?: number;
+  /** The job that indexes a "rag-pending" file, the task's collection that it goes into, and its document there. */
+  ingestJobId?: string;
+  collectionId?: string;
+  documentId?: string;
 }
 
 /** What was typed and attached in a composer, and not sent yet. */

@@ -38,6 +38,27 @@ export interface RagDocument {
   updatedAt: number;
 }
 
+/** A file to index, or a pasted text. `path` wins over `text`. */
+export interface IngestFile {
+  name: string;
+  path?: string;
+  text?: string;
+  sourceKind?: RagSourceKind;
+}
+
+/** How far the indexing of one file has come. */
+export interface IngestProgress {
+  jobId: string;
+  /** Empty when the file failed before it had a record. */
+  documentId: string;
+  displayName: string;
+  phase: Exclude<RagDocumentStatus, 'queued' | 'stale'>;
+  /** From 0 to 1. */
+  progress: number;
+  chunkCount?: number;
+  error?: string;
+}
+
 /** A run of a document's text (of one page, in a paged document), and where it stands. */
 export interface RagPassage {
   text: string;
@@ -68,3 +89,34 @@ export interface RagAttachment {
   documentId?: string;
   attachedAt: number;
 }
+
+/** The file of one research report. */
+export interface ResearchArtifactEntry {
+  runId: string;
+  filename: string;
+  path: string;
+  question: string;
+  createdAt: number;
+  sizeBytes: number;
+}
+
+export interface ResearchReport {
+  entry: ResearchArtifactEntry;
+  /** Markdown. */
+  content: string;
+}
+
+export interface EmbedderCatalogEntry {
+  id: string;
+  name: string;
+  /** The length of its vectors. */
+  dimensions: number;
+  /** The size of its download. */
+  approxBytes: number;
+  /** The repository that the model is loaded from. */
+  modelRef: string;
+  license: string;
+  description: string;
+}
+
+export const DEFAULT_EMBEDDER_ID = 'bge-small-en-v1.5';

@@ -54,7 +54,10 @@ export function launchBrowser(profile: string, flags: string[], mayNotify?: stri
       const { signal } = joining;
       if (signal.aborted) return;
       const messenger = spawn(executable, [...common, ...more], { stdio: 'ignore', signal, killSignal: 'SIGKILL' });
-      messenger.on('error', (error) => signal.aborted || console.error('[main] Cannot run the browser:', error.message));
+      messenger.on(
+        'error',
+        (error) => signal.aborted || console.error('[main] Cannot run the browser:', error.message),
+      );
     },
     async close() {
       joining.abort();

@@ -15,7 +15,7 @@ const REPLACE = 0;
 /** How the browser's title for one of our empty windows begins. */
 const MADE_UP_TITLE = plainPage('').replace('data:', '_');
 
-/** Gives our new windows their title and colour, until the answered function is called. Never fails. */
+/** Gives our new windows their title and colour, until the answered function is called. */
 export async function correctOpeningLook(): Promise<Off> {
   const x = isX11Session() ? await connectToX().catch(() => undefined) : undefined;
   if (!x) return () => {};

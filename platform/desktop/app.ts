@@ -27,10 +27,7 @@ export function createApp({ start, openWindows, stop }: Lifecycle): App & { allW
     return !events.emitPreventable('will-quit');
   }
 
-  function onSecondLaunch(): boolean {
-    if (!quitting) events.emit('second-instance');
-    return !quitting;
-  }
+  const onSecondLaunch = () => !quitting && !events.emitPreventable('second-instance');
 
   return {
     name: NAME,

@@ -5,8 +5,8 @@ import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** An owner that does not answer in this time is suspended or hangs, and still owns the folder. */
-const KNOCK_TIMEOUT_MS = 10_000;
+/** Longer than the slowest quit. An owner that is silent for this long is suspended or hangs, and keeps the folder. */
+const KNOCK_TIMEOUT_MS = 25_000;
 const ATTEMPTS = 5;
 
 /**

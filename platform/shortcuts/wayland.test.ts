@@ -17,15 +17,21 @@ test.runIf(process.platform === 'linux')('speaks to a portal that behaves as doc
   const bound: unknown[] = [];
   let usersChoice = 0;
   const respond = (status: number, results: object) => {
-    setImmediate(() => portal.sendSignal(PATH, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', [status, results]));
+    setImmediate(() =>
+      portal.sendSignal(PATH, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', [status, results]),
+    );
     return PATH;
   };
   portal.setMethodCallHandler(PATH, NAME, 'CreateSession', [() => respond(0, { session_handle: '/session' }), 'o']);
-  portal.setMethodCallHandler(PATH, NAME, 'BindShortcuts', [(...args) => bound.push(args.slice(0, 4)) && respond(usersChoice, {}), 'o']);
+  portal.setMethodCallHandler(PATH, NAME, 'BindShortcuts', [
+    (...args) => bound.push(args.slice(0, 4)) && respond(usersChoice, {}),
+    'o',
+  ]);
 
   onTestFinished(await bindOnWayland('L', onPress));
   expect(bound).toMatchObject([['/session', [['oskavel_L', { preferred_trigger: 'CTRL+SHIFT+l' }]], '', {}]]);
-  for (const id of ['other', 'oskavel_L']) portal.sendSignal(PATH, NAME, 'Activated', 'osta{sv}', ['/session', id, 1, {}]);
+  for (const id of ['other', 'oskavel_L'])
+    portal.sendSignal(PATH, NAME, 'Activated', 'osta{sv}', ['/session', id, 1, {}]);
   await expect.poll(() => onPress).toHaveBeenCalledOnce();
 
   usersChoice = 1;

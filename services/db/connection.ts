@@ -18,6 +18,7 @@ export function getDb(): Db {
 
 function openAndInit(): Db {
   const state = dbState();
+  if (state.closedForGood) throw new Error('The database is closed: Oskavel is quitting');
   const db = openDatabaseFile(dbPath(), { readonly: state.readOnly, fileMustExist: state.readOnly });
   // Published at once: the integrity check records an event, which must not start a second open.
   state.db = db;
@@ -53,6 +54,12 @@ export function closeDb(options: { checkpoint?: boolean } = {}): void {
   }
   state.db.close();
   state.db = undefined;
+}
+
+/** For the quit. Killed children and aborted requests still report afterwards, and would open the file again. */
+export function closeDbForGood(): void {
+  dbState().closedForGood = true;
+  closeDb();
 }
 
 /** Takes effect with the next `getDb`. */

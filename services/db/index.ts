@@ -1,10 +1,11 @@
 export { ARTIFACT_TYPES, inferArtifactType, legacyArtifactId, sandboxPolicyForType } from './artifact-kinds';
 export { startBackupRunner } from './backups/runner';
 export { startPeriodicCheckpoint } from './checkpoint';
-export { closeDb, getDb, isPersistenceReadOnlyMode, setPersistenceReadOnlyMode } from './connection';
+export { closeDb, closeDbForGood, getDb, isPersistenceReadOnlyMode, setPersistenceReadOnlyMode } from './connection';
 export { flushTrace, startDebugTrace, trace } from './debug-trace';
 export { isDbUnavailableError, isFtsSyntaxError } from './errors';
 export { registerPersistenceHandlers } from './persistence-handlers';
+export { runRetentionSweep } from './retention';
 export type { Db } from './sqlite';
 export { dbPath, trackDatabaseLoss } from './state';
 export { transaction } from './transaction';

@@ -9,6 +9,7 @@ interface DbState {
   /** How often it has been opened with success. */
   opens: number;
   readOnly: boolean;
+  closedForGood: boolean;
   lastCheckpoint: CheckpointResult | null;
   lastIntegrity: IntegrityResult | null;
 }
@@ -16,6 +17,7 @@ interface DbState {
 export const dbState = perRun<DbState>(() => ({
   opens: 0,
   readOnly: false,
+  closedForGood: false,
   lastCheckpoint: null,
   lastIntegrity: null,
 }));

@@ -1,6 +1,5 @@
-import type { RagCollection } from '#bridge';
+import { DEFAULT_EMBEDDER_ID, type RagCollection } from '#bridge';
 import { asString } from '#services/base';
-import { DEFAULT_EMBEDDER_ID } from './embeddings/catalog';
 import { createCollection, findCollectionByName } from './store/collections';
 
 const AUTO_COLLECTION_PREFIX = '__auto:';

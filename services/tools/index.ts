@@ -24,7 +24,7 @@ export { isMutatingDescriptor, isParallelizableDescriptor } from './registry/des
 export { registerToolsHandlers } from './registry/handlers';
 export { type McpTool, type McpTools, mcpTools } from './registry/mcp';
 export { toolRegistry } from './registry/registry';
-export { runScript, type Script } from './scripts/run-script';
+export { runScript, type Script, stopIdleScriptThreads } from './scripts/run-script';
 export { inspectShellCommand } from './shell-inspection/inspect';
 export { gcSpillDir } from './spill/clean-up';
 export { readToolResultTool } from './spill/read';

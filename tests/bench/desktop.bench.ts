@@ -1,36 +1,28 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { Page } from 'playwright-core';
 import { WebSocketServer } from 'ws';
-import { startBackEnd } from '#tests/back-end';
+import { conversation } from '#bridge';
+import { installDesktop } from '#platform';
+import { createConversation, saveMessage } from '#services/conversations';
+import { closeDb } from '#services/db';
+import { patchSettings } from '#services/settings';
+import { createFakeDesktop } from '#tests/fakes/desktop';
+import { runLauncher } from '#tests/launcher';
 import { PROBED, probe } from '#tests/probe';
-import { launchHeadless, openPage } from '#tests/program';
+import { drive, launchHeadless, openPage } from '#tests/program';
 import { tempFolder } from '#tests/temp';
 import { startDisplay, startWindowed } from '#tests/windowed';
+import { startScriptedProvider } from '../provider/server';
 import { startBarePage } from './bare-page';
 import { figure, round } from './figures';
+import { firstPaint } from './first-paint';
 
 const ROUND_TRIPS = 2000;
 
-await startInAddressMode();
 if (process.platform === 'linux') await startInWindow();
+await headlessRun();
 await transport();
-
-async function startInAddressMode(): Promise<void> {
-  const browser = await launchHeadless();
-  const backEnd = await startBackEnd();
-  const address = await backEnd.nextAddress();
-  const printed = Date.now() - backEnd.startedAt;
-  const page = await openPage(browser, address);
-  figure(
-    'process start to first paint, address mode',
-    (await firstPaint(page)) - backEnd.startedAt,
-    'ms',
-    `address printed after ${printed} ms`,
-  );
-  await Promise.all([backEnd.stop(), browser.close()]);
-}
 
 /** The second start counts: the first also creates the browser's profile and the database. */
 async function startInWindow(): Promise<void> {
@@ -38,7 +30,7 @@ async function startInWindow(): Promise<void> {
   const userData = tempFolder();
   const first = await startWindowed(display, { userData });
   await firstPaint((await first.attach()).page);
-  await first.stop();
+  figure('idle quit, window', await msUntil(first.stop), 'ms', 'until the browser and the process are gone');
 
   const program = await startWindowed(display, { userData, entry: PROBED });
   // Attaching would slow the start, so the splash is kept open and asked afterwards.
@@ -57,23 +49,33 @@ async function startInWindow(): Promise<void> {
     'ms',
     'shown when the splash ends, at 3000 ms',
   );
-  const killedAt = performance.now();
-  await program.kill();
-  figure('back end killed to browser gone', performance.now() - killedAt, 'ms');
+  figure('back end killed to browser gone', await msUntil(program.kill), 'ms');
   display.stop();
 }
 
-/** In milliseconds since the epoch. */
-function firstPaint(page: Page): Promise<number> {
-  return page.evaluate(
-    () =>
-      new Promise<number>((resolve) => {
-        const observer = new PerformanceObserver((list) =>
-          resolve(performance.timeOrigin + list.getEntries()[0]!.startTime),
-        );
-        observer.observe({ type: 'paint', buffered: true });
-      }),
-  );
+/** From the launcher's start to its end, with a model that answers at once. */
+async function headlessRun(): Promise<void> {
+  const userData = tempFolder();
+  const provider = await startScriptedProvider();
+  provider.otherwise('Done.');
+  installDesktop(createFakeDesktop(userData));
+  patchSettings(provider.settings);
+  const { id } = createConversation(provider.model);
+  saveMessage({ id: 'request', conversationId: id, role: 'user', content: 'Go on.' });
+  closeDb();
+  async function run() {
+    const { status, stderr } = await runLauncher(userData, ['run', '--conv', id]);
+    if (status !== 0) throw new Error(stderr);
+  }
+  await run(); // Builds what is stale.
+  figure('headless run', await msUntil(run), 'ms');
+  await provider.close();
+}
+
+async function msUntil(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
 }
 
 async function transport(): Promise<void> {

@@ -14,7 +14,7 @@ const { page } = program;
 await revealDialogs(page);
 
 await probe(program, ({ dialogs }) => void dialogs.openFiles({}));
-await page.getByRole('textbox').fill(folder);
+await page.getByRole('textbox', { name: 'Path' }).fill(folder);
 const shown = await measure(async () => {
   await page.keyboard.press('Enter');
   await page.waitForFunction((list) => list?.querySelector('[role=option]'), await page.$('[role=listbox]'));

@@ -12,7 +12,7 @@ const ADDRESS_LINE = /^Open (\S+) in a browser on this machine\.$/gm;
 /** Generous, so that only a program that will never print runs into it. */
 const PRINT_LIMIT_MS = 90_000;
 /** Tests stay out of the developer's own keyring; `startKeyring` gives them another. */
-const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent' };
+export const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent' };
 
 export interface BackEndOptions {
   userData?: string;

@@ -1,10 +1,24 @@
 // Runs the built program (`node scripts/build.js`) and drives its page in headless Chromium. Benchmarks use this
 // too, so it knows nothing of the test runner: tests take `launchProgram` of `#tests/running`, which cleans up.
 
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { type Browser, chromium, type LaunchOptions, type Page } from 'playwright-core';
 import { exposed, type IpcResult, isDeclaration, type Namespace, type PushedEvent, type Request } from '#bridge';
 import { findBrowser } from '../../platform/find-browser.js';
+import { settingsFor } from '../provider/server';
 import { type BackEndOptions, startBackEnd } from './back-end';
+import { tempFolder } from './temp';
+
+/** Selects the interface's frame, which stands once the start-up gate has passed. */
+export const FRAME = '[data-frame]';
+
+/** A data folder whose model needs no key, so that no key dialog covers the frame. Nothing answers for that model. */
+export function keylessUserData(): string {
+  const userData = tempFolder();
+  writeFileSync(join(userData, 'settings.json'), JSON.stringify(settingsFor('http://127.0.0.1:9/v1')));
+  return userData;
+}
 
 export type Program = Awaited<ReturnType<typeof startProgram>>;
 

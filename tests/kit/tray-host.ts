@@ -30,7 +30,8 @@ export async function startTrayHost(display: Display) {
   async function choose(label: string): Promise<void> {
     await expect.poll(labels).toContain(label);
     const steps: string[] = Array((await labels()).indexOf(label)).fill('Down');
-    const shown = () => display.xdotool('search', '--onlyvisible', '--class', 'gtk-sni-tray').then((ids) => ids.split('\n').length);
+    const shown = () =>
+      display.xdotool('search', '--onlyvisible', '--class', 'gtk-sni-tray').then((ids) => ids.split('\n').length);
     const before = await shown();
     await display.xdotool('mousemove', '15', '15', 'click', '3');
     await expect.poll(shown).toBeGreaterThan(before);

@@ -1,13 +1,34 @@
 import { expect, test } from 'vitest';
-import { declarationsOf, exposed, type Fields, type Request } from '#bridge';
+import { declarationsOf, exposed, type Fields, type Request, unexposed } from '#bridge';
 import { PROBED, probe } from '#tests/probe';
 import { MEMBERS } from '#tests/program';
 import { launchProgram } from '#tests/running';
 
 const declared = declarationsOf(exposed);
 
+/** The domains that are still to come, with the beginnings of their channels. One that is built leaves this list. */
+const AWAITED_DOMAINS = {
+  verification: ['contracts', 'after-action', 'harness'],
+  git: ['files', 'review', 'worktree', 'github'],
+  extensions: ['skills', 'mcp', 'slash', 'plugins', 'ccImport'],
+  agents: ['tasks', 'workflows', 'async-events', 'agents'],
+  loops: ['automations', 'loops'],
+  knowledge: ['rag', 'research'],
+  web: ['browser', 'webTools', 'currentInfo', 'imageGen'],
+};
+
+/** The page with only its bridge: the interface would send requests of its own, and act on the events. */
+async function launchWithoutInterface(env?: Record<string, string>) {
+  const program = await launchProgram({ entry: PROBED, env });
+  await program.page.route('**/assets/*.js', (route) => route.abort());
+  await program.page.reload();
+  // Once a request is answered, the back end has the new page.
+  await program.page.evaluate(() => window.api.app.getDataDir());
+  return program;
+}
+
 test('every method of the real page reaches its channel once, with its arguments in order', async () => {
-  const program = await launchProgram({ entry: PROBED, env: { RECORD_REQUESTS: '1' } });
+  const program = await launchWithoutInterface({ RECORD_REQUESTS: '1' });
   const takeRecorded = () => probe(program, ({ notes }) => notes.splice(0) as [string, ...unknown[]][]);
   const methods = MEMBERS.filter(({ kind }) => kind === 'request');
   const callAll = (args: unknown[]) =>
@@ -25,7 +46,7 @@ test('every method of the real page reaches its channel once, with its arguments
         channel,
         ...pack(...args).map((value) => (value === undefined ? '<absent>' : value)),
       ]);
-  await expect.poll(takeRecorded).toContainEqual(['app:getDataDir']);
+  await takeRecorded();
 
   for (const args of [['a', null, { c: ['😀'] }, 'one too many'], [undefined, 2], []]) {
     await callAll(args);
@@ -44,7 +65,7 @@ test('every method of the real page reaches its channel once, with its arguments
 
   const reached = new Set(methods.map(({ channel }) => channel));
   const registered = await probe(program, ({ registered }) => registered);
-  expect([reached.size, registered.length]).toEqual([374, 384]);
+  expect([reached.size, registered.length]).toEqual([375, 385]);
   expect(registered.filter((channel) => !reached.has(channel)).sort()).toEqual([
     ...['drain', 'list'].map((name) => `async-events:${name}`),
     ...['active', 'close', 'create', 'get', 'list', 'update', 'waive'].map((name) => `contracts:${name}`),
@@ -56,8 +77,19 @@ test('every method of the real page reaches its channel once, with its arguments
   ]);
 });
 
+test('only the requests of domains that do not exist yet answer that they are not built', async () => {
+  const prefixes = Object.values(AWAITED_DOMAINS).flat();
+  const unbuilt = declarationsOf({ exposed, unexposed }).filter((one) => one.kind === 'request' && one.unbuilt);
+  expect(unbuilt.filter(({ channel }) => !prefixes.includes(channel.split(':')[0]!))).toEqual([]);
+
+  const { ask } = await launchProgram();
+  for (const request of unbuilt.filter((one) => declared.includes(one)) as Request<[]>[]) {
+    expect(await ask(request)).toEqual({ success: false, error: `${request.channel} is not built yet` });
+  }
+});
+
 test('every event arrives once and in order, and not at all after its disposer ran', async () => {
-  const program = await launchProgram({ entry: PROBED });
+  const program = await launchWithoutInterface();
   const events = declared.filter(({ kind }) => kind !== 'request');
   const channels = events.map(({ channel }) => channel);
   const listening = await program.page.evaluateHandle(

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { Dialogs, MessageOptions } from '#platform';
 import { revealDialogs } from '#tests/dialogs';
 import { PROBED, probe } from '#tests/probe';
+import { FRAME, keylessUserData } from '#tests/program';
 import { launchProgram } from '#tests/running';
 import { tempFolder } from '#tests/temp';
 
@@ -25,10 +26,14 @@ async function launch(paths: string[] = [], { revealed = true } = {}) {
     mkdirSync(join(home, path.endsWith('/') ? path : dirname(path)), { recursive: true });
     if (!path.endsWith('/')) writeFileSync(join(home, path), '');
   }
-  const program = await launchProgram({ entry: PROBED, env: { HOME: home, USERPROFILE: home } });
+  const program = await launchProgram({
+    entry: PROBED,
+    userData: keylessUserData(),
+    env: { HOME: home, USERPROFILE: home },
+  });
   const { page } = program;
   if (revealed) await revealDialogs(page);
-  await page.locator('main').waitFor();
+  await page.locator(FRAME).waitFor();
 
   const field = (name: string) => page.getByRole('textbox', { name, exact: true });
   const row = (name: string) => page.getByRole('listbox').getByRole('option', { name, exact: true });
@@ -37,7 +42,7 @@ async function launch(paths: string[] = [], { revealed = true } = {}) {
     home,
     field,
     row,
-    button: (name: string) => page.getByRole('button', { name, exact: true }),
+    button: (name: string) => page.locator('html > :not(body)').getByRole('button', { name, exact: true }),
     rows: () => expect.poll(() => page.getByRole('listbox').getByRole('option').allInnerTexts()),
     problem: () => expect.poll(() => page.getByRole('dialog').getByRole('alert').innerText()),
     isIn: (folder: string) => expect.poll(() => field('Path').inputValue()).toBe(join(home, folder)),
@@ -127,7 +132,7 @@ test('several files are opened through a filter, also out of 10,000', async () =
   let answer = show('openFiles', { filters });
   await rows().toEqual(['many', 'a.md', 'b.MD']);
   expect(await button('Open').isDisabled()).toBe(true);
-  await page.getByRole('combobox').selectOption('All files');
+  await page.getByRole('dialog').getByRole('combobox').selectOption('All files');
   await row('a.md').click();
   await row('c.bin').click({ modifiers: ['ControlOrMeta'] });
   await button('Open').click();
@@ -187,16 +192,15 @@ test('a dialog holds the focus and the keys, and gives them back', async () => {
   const answer = show('message', QUESTION);
   await expect.poll(focused).toBe('DIV');
   expect(await page.evaluate(() => document.activeElement?.shadowRoot)).toBeNull();
-  await page.evaluate(() => document.querySelector('textarea')?.focus());
+  await page.evaluate(() => document.querySelector<HTMLElement>('body > textarea')?.focus());
   // Once round the two buttons and the text, and one further.
   await press('Control+k', 'x', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter');
   expect(await answer).toBe(1);
 
   await press('y');
-  expect(await page.locator('textarea').evaluate((field: HTMLTextAreaElement) => [field.value, field.title])).toEqual([
-    'y',
-    'y',
-  ]);
+  expect(
+    await page.locator('body > textarea').evaluate((field: HTMLTextAreaElement) => [field.value, field.title]),
+  ).toEqual(['y', 'y']);
 });
 
 test('only the user answers a message, one at a time', async () => {

@@ -4,13 +4,14 @@ import { basename, dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { PROBED, type Probed, probe } from '#tests/probe';
+import { FRAME, keylessUserData } from '#tests/program';
 import { killAfterTest, launchProgram } from '#tests/running';
 import { tempFolder } from '#tests/temp';
 import { startDisplay, startWindowed } from '#tests/windowed';
 
 /** Gives the page a drop zone and a file input. Each action answers the paths that their listener saw. */
 async function takeFiles(page: Page) {
-  await page.locator('main').waitFor();
+  await page.locator(FRAME).waitFor();
   await page.evaluate(() => {
     const seen: string[][] = [];
     const note = (files?: FileList | null) => seen.push([...(files ?? [])].map(window.api.files.getPathForFile));
@@ -39,7 +40,9 @@ async function takeFiles(page: Page) {
       return seen();
     },
     async choose(...files: string[]) {
-      const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("input")' });
+      const { result } = await session.send('Runtime.evaluate', {
+        expression: 'document.querySelector("body > input")',
+      });
       await session.send('DOM.setFileInputFiles', { objectId: result.objectId, files });
       return seen();
     },
@@ -55,7 +58,7 @@ function fileWith(name: string, content: Buffer | string): string {
 test.runIf(process.platform === 'linux')('in a real window, files have their own paths', async () => {
   const display = await startDisplay();
   onTestFinished(display.stop);
-  const program = killAfterTest(await startWindowed(display, { entry: PROBED }));
+  const program = killAfterTest(await startWindowed(display, { entry: PROBED, userData: keylessUserData() }));
   const { page } = await program.attach();
   await expect.poll(() => probe(program, ({ main }) => main().isFocused())).toBe(true);
   const { drop, choose } = await takeFiles(page);
@@ -81,7 +84,7 @@ test.runIf(process.platform === 'linux')('in a real window, files have their own
 
 test('in the address mode, files are copied into a private folder that goes at quit', async () => {
   const temp = tempFolder();
-  const { page, stop } = await launchProgram({ env: { TMPDIR: temp, TEMP: temp } });
+  const { page, stop } = await launchProgram({ userData: keylessUserData(), env: { TMPDIR: temp, TEMP: temp } });
   const { drop, choose } = await takeFiles(page);
 
   const contents = [randomBytes(5_000_001), Buffer.alloc(0)];

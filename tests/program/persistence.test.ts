@@ -141,7 +141,7 @@ test('damage shows in a banner, ousts no backup, warns at the third failed backu
   damageDatabase();
 
   const { page, call, received, stdin, stop } = await launch({ entry: 'tests/program/entries/passing-days.ts' });
-  await page.getByText('failed its integrity check').waitFor();
+  await page.getByText('Database integrity issue detected').waitFor();
   stdin.write('\n\n\n');
   await page.getByText(/Database backups have failed 3 times in a row: .+ NOT being backed up/).waitFor();
   expect((await received(app.onWarning))[0]?.message).toContain('failed 3 times');
@@ -165,7 +165,7 @@ test.runIf(process.platform === 'linux')(
     expect(filesIn(folder.userData, PASSPHRASE)).toEqual([]);
 
     const without = await launch();
-    await without.page.getByText('requires OS keychain to decrypt').waitFor();
+    await without.page.getByText('requires OS keychain to decrypt').first().waitFor();
     await without.stop();
 
     const { call } = await launch({ env: keyring.env });

@@ -5,17 +5,14 @@ import { app, conversation } from '#bridge';
 import { separateFolders } from '#tests/commands';
 import { REPOSITORY } from '#tests/fakes/desktop';
 import { PROBED, probe } from '#tests/probe';
-import { drive, openPage } from '#tests/program';
+import { drive, FRAME, openPage } from '#tests/program';
 import { launchBackEnd, launchProgram } from '#tests/running';
 import { tempFolder } from '#tests/temp';
-import { version } from '../../package.json';
 
 test('in the address mode the program outlives its page, shows what nobody handled, and ends in order', async () => {
   const program = await launchProgram({ entry: PROBED });
   const { page, userData } = program;
-  await expect
-    .poll(() => page.locator('main').innerText())
-    .toMatch(new RegExp(`Oskavel.*${version}.*${userData}`, 's'));
+  await page.locator(FRAME).waitFor();
   const { port } = new URL(page.url());
 
   await probe(program, ({ windows, notes }) => void windows.onPageStarted(() => notes.push('started')));
@@ -25,7 +22,7 @@ test('in the address mode the program outlives its page, shows what nobody handl
   expect(await probe(program, ({ notes }) => notes)).toEqual(['started']);
 
   await probe(program, () => void Promise.reject(new Error('nobody caught this')));
-  await expect.poll(() => next.page.getByRole('status').innerText()).toContain('Unhandled error: nobody caught this');
+  await next.page.getByText('Unhandled error: nobody caught this').waitFor();
 
   expect(await (await launchBackEnd({ userData })).exited).toBe(0);
   expect(existsSync(join(userData, 'oskavel.db-wal'))).toBe(true);
@@ -38,7 +35,7 @@ test('a database that cannot be opened is shown in the window', async () => {
   const userData = tempFolder();
   writeFileSync(join(userData, 'oskavel.db'), 'this is no database'.repeat(100));
   const { page, ask } = await launchProgram({ userData });
-  await expect.poll(() => page.getByRole('alert').innerText()).toContain('The database cannot be opened: ');
+  await page.locator(FRAME).getByText('The database cannot be opened: ').waitFor();
   expect(await ask(conversation.list)).toMatchObject({ success: false });
 });
 

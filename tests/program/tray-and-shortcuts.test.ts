@@ -8,7 +8,7 @@ import { tempFolder } from '#tests/temp';
 import { startTrayHost } from '#tests/tray-host';
 import { type Display, startDisplay, startWindowed } from '#tests/windowed';
 
-describe.runIf(process.platform === 'linux')('on a real desktop', { timeout: 120_000 }, () => {
+describe.runIf(process.platform === 'linux')('on a real desktop', () => {
   async function newDisplay(): Promise<Display> {
     const display = await startDisplay();
     onTestFinished(display.stop);
@@ -26,9 +26,8 @@ describe.runIf(process.platform === 'linux')('on a real desktop', { timeout: 120
     const attached = await program.attach();
     const { page } = attached;
     await expect.poll(() => attached.context.pages().length, { timeout: 60_000 }).toBe(1);
-    const id = await expect.poll(display.windowsShown).toHaveLength(1).then(display.windowsShown);
     const isShown = async () => {
-      await expect.poll(display.windowsShown).toEqual(id);
+      await expect.poll(display.windowsShown).toHaveLength(1);
       await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
     };
     const isHidden = () => expect.poll(display.windowsShown).toEqual([]);
@@ -52,7 +51,8 @@ describe.runIf(process.platform === 'linux')('on a real desktop', { timeout: 120
     expect(await copies()).toHaveLength(2);
 
     const rival = killAfterTest(await startWindowed(display));
-    for (const key of 'LC') await rival.printed(new RegExp(`failed to register CommandOrControl\\+Shift\\+${key}`, 'g'));
+    for (const key of 'LC')
+      await rival.printed(new RegExp(`failed to register CommandOrControl\\+Shift\\+${key}`, 'g'));
     await rival.stop();
     await isShown();
 

@@ -6,6 +6,7 @@ import { WebSocket } from 'ws';
 import { clipboard, windowControls } from '#bridge';
 import type { BackEnd, BackEndOptions } from '#tests/back-end';
 import { PROBED, probe } from '#tests/probe';
+import { FRAME } from '#tests/program';
 import { killAfterTest, launchBackEnd } from '#tests/running';
 import { tempFolder } from '#tests/temp';
 import { type Display, processesUsing, startDisplay, startWindowed } from '#tests/windowed';
@@ -34,7 +35,7 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
     const { page, call, received, id, ...program } = await open({ userData });
     const placement = () => page.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
     await expect.poll(placement).toEqual([520, 100, 1400, 900]);
-    await expect.poll(() => page.locator('main').innerText()).toContain(userData);
+    await page.locator(FRAME).waitFor();
 
     expect(await call(windowControls.maximizeToggle)).toBe(true);
     await expect.poll(async () => (await placement())[2]).toBe(1920);

@@ -138,7 +138,7 @@ function modelList(models: string[] | HttpAnswer = [MODEL_ID]): HttpAnswer {
   return { status: 200, body: { object: 'list', data: models.map((id) => ({ id, object: 'model' })) } };
 }
 
-function settingsFor(baseURL: string) {
+export function settingsFor(baseURL: string) {
   return {
     customProviders: [{ id: PROVIDER_ID, baseURL }],
     customModels: [

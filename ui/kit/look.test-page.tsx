@@ -144,6 +144,7 @@ function Lists() {
   const [view, setView] = useState('Selected');
   const [tabs, setTabs] = useState(['Files', 'Plan', 'delivery-attempts.migration.sql']);
   const [tab, setTab] = useState('Files');
+  const [menuOpen, setMenuOpen] = useState(true);
   const menuAnchor = useRef<HTMLDivElement>(null);
   const actions = (
     <>
@@ -204,12 +205,13 @@ function Lists() {
         </div>
       </Group>
       <Group title="PopoverMenu">
-        <div ref={menuAnchor} />
-        <div className={styles.menuRoom} />
+        <div className={styles.menuRoom}>
+          <div ref={menuAnchor} />
+        </div>
         <Kit.PopoverMenu
-          open
+          open={menuOpen}
           anchorRef={menuAnchor}
-          onClose={nothing}
+          onClose={() => setMenuOpen(false)}
           width={324}
           autoFocus={false}
           ariaLabel="Example"
@@ -384,7 +386,7 @@ function Prose() {
         </p>
         <ul>
           <li>
-            An item with <a href="#top">a link</a>
+            An item with <a href="#top">the retry guide</a>
           </li>
           <li>
             <input type="checkbox" checked disabled /> A finished step
@@ -536,7 +538,11 @@ export function textContrasts(): { text: string; ratio: number }[] {
   const hasText = (element: Element) =>
     [...element.childNodes].some((node) => node instanceof Text && node.data.trim());
   return [...document.body.querySelectorAll('*')]
-    .filter((element) => (hasText(element) || element.matches('input, select')) && element.checkVisibility())
+    .filter(
+      (element) =>
+        (hasText(element) || element.matches('select, input:not([type="checkbox"], [type="radio"])')) &&
+        element.checkVisibility(),
+    )
     .filter((element) => !element.closest(':disabled, label:has(:disabled)'))
     .map((element) => ({
       text: `${element.closest('[data-tone]')?.getAttribute('data-tone') ?? ''} "${element.textContent.slice(0, 20)}"`,

@@ -6,7 +6,7 @@ const view = useView<typeof import('./look.test-page')>({ page: new URL('./look.
 const MODES = ['dark', 'light'] as const;
 
 beforeEach(async () => {
-  await view.page.setViewportSize({ width: 1440, height: 1600 });
+  await view.page.setViewportSize({ width: 1440, height: 1760 });
   await view.page.emulateMedia({ reducedMotion: 'reduce' });
   await view.open();
   await view.page.getByText('This panel cannot be shown.').waitFor();

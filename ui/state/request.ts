@@ -1,4 +1,5 @@
 import { errorMessage, type IpcResult } from '#bridge';
+import { toast } from './toasts';
 
 /**
  * The answer of a request, as in `await request(window.api.conversation.get(id))`. It never rejects: a request
@@ -6,4 +7,11 @@ import { errorMessage, type IpcResult } from '#bridge';
  */
 export function request<Data>(sent: Promise<IpcResult<Data>>): Promise<IpcResult<Data>> {
   return sent.catch((error: unknown) => ({ success: false, error: errorMessage(error) }));
+}
+
+/** The same, and a failure shows as the error toast "<prefix>: <error>". */
+export async function requestOrToast<Data>(sent: Promise<IpcResult<Data>>, prefix: string): Promise<IpcResult<Data>> {
+  const answer = await request(sent);
+  if (!answer.success) toast.error(`${prefix}: ${answer.error}`);
+  return answer;
 }

@@ -7,6 +7,7 @@ import { listSessions, searchSessions } from '../search/sessions';
 import {
   createConversation,
   getConversation,
+  listChangedConversations,
   listConversationLineage,
   listConversations,
 } from '../store/conversations';
@@ -30,6 +31,7 @@ export const runningTurns = slot<{ stop(conversationId: string): Promise<void> }
 
 export function registerConversationHandlers(): void {
   handle(conversation.list, listConversations);
+  handle(conversation.listChanged, listChangedConversations);
   handle(sessions.list, listSessions);
   handle(sessions.archive, setConversationArchived);
   handle(sessions.setPinned, setConversationPinned);

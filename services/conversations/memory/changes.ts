@@ -1,11 +1,10 @@
 import { existsSync, rmSync, statSync } from 'node:fs';
-import type { MemoryFile, MemoryWriteInput } from '#bridge';
+import { firstFreeName, type MemoryFile, type MemoryWriteInput, memorySlug, slugLosesLetters } from '#bridge';
 import { errorMessage, writeFileAtomic } from '#services/base';
 import { broadcastChange, changeMemories } from './broadcast';
 import { DEFAULT_PROJECT_SLUG, ensureProjectDir, isSamePath, listMemoryPaths, memoryFilePath } from './folders';
 import { asMemoryType, serializeMemoryMarkdown, trimmedText } from './format';
 import { fileTimes, mirror, parseFile, withOrigin } from './mirror';
-import { firstFreeName, memorySlug, slugLosesLetters } from './names';
 import { readMemoryFile } from './queries';
 
 export function writeMemoryFile(input: MemoryWriteInput): MemoryFile {

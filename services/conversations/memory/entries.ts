@@ -6,7 +6,6 @@ import { changeMemories } from './broadcast';
 import { deleteMemoryFile, freeName, saveMemory, writeMemoryFile } from './changes';
 import { DEFAULT_PROJECT_SLUG } from './folders';
 import { mirror } from './mirror';
-import { firstLine } from './names';
 import { listMemoryFiles } from './queries';
 
 export const DESCRIPTION_MAX_CHARS = 120;
@@ -63,4 +62,8 @@ function rememberRowId(name: string): number {
   const id = state.legacyIds.get(name) ?? state.nextLegacyId++;
   state.legacyIds.set(name, id);
   return id;
+}
+
+export function firstLine(text: string): string {
+  return (text.split('\n', 1)[0] ?? '').trim();
 }

@@ -2,12 +2,12 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { memorySlug } from '#bridge';
 import { cutText, errorMessage, writeFileAtomic } from '#services/base';
 import { getDb } from '#services/db';
-import { DESCRIPTION_MAX_CHARS } from './entries';
+import { DESCRIPTION_MAX_CHARS, firstLine } from './entries';
 import { DEFAULT_PROJECT_SLUG, memoryBaseDir, memoryFilePath } from './folders';
 import { serializeMemoryMarkdown } from './format';
-import { firstLine, memorySlug } from './names';
 
 const MIGRATION_MARKER = '.migrated-from-sqlite';
 const CUT_DESCRIPTION_CHARS = 117;

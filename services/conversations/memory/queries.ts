@@ -1,7 +1,6 @@
-import type { BrokenMemoryLink, MemoryFile, MemoryFilter } from '#bridge';
+import { type BrokenMemoryLink, type MemoryFile, type MemoryFilter, memorySlug } from '#bridge';
 import { DEFAULT_PROJECT_SLUG } from './folders';
 import { newestFirst, scanAndSync } from './mirror';
-import { memorySlug } from './names';
 import { matchNames } from './table';
 
 export const DEFAULT_SEARCH_LIMIT = 50;

@@ -1,4 +1,4 @@
-import type { Fields, MemoryExportEntry } from '#bridge';
+import { type Fields, firstFreeName, type MemoryExportEntry, memorySlug, slugLosesLetters } from '#bridge';
 import { asString, isRecord } from '#services/base';
 import { changeMemories } from './broadcast';
 import { freeName, saveMemory } from './changes';
@@ -6,7 +6,6 @@ import { saveNewMemory } from './entries';
 import { DEFAULT_PROJECT_SLUG } from './folders';
 import { asMemoryType, trimmedText } from './format';
 import { mirror } from './mirror';
-import { firstFreeName, memorySlug, slugLosesLetters } from './names';
 import { listMemoryFiles } from './queries';
 
 /** A file hidden behind its name goes last and under a free one: clearing removes it too, and this is the backup. */

@@ -12,7 +12,13 @@ import { createProject, getProject } from '../projects/projects';
 import { searchSessions } from '../search/sessions';
 import { createConversation, getConversation, listConversationLineage } from './conversations';
 import { deleteConversation, deletionCleanUps } from './delete-conversation';
-import { isPlanModeActive, setConversationClosed, setPlanModeActive, updateConversationTitle } from './setters';
+import {
+  isPlanModeActive,
+  setConversationArchived,
+  setConversationClosed,
+  setPlanModeActive,
+  updateConversationTitle,
+} from './setters';
 import { createSqliteToolUnlockPersist } from './tool-unlocks';
 
 useDatabase();
@@ -32,6 +38,9 @@ test('a task reads back as created, and a message marks it and its project as ac
   setConversationClosed(id, true);
   expect(getConversation(id)).toMatchObject({ closedAt: 2000, archived: true });
   setConversationClosed(id, false);
+  expect(getConversation(id)).toMatchObject({ closedAt: null, archived: false });
+  setConversationClosed(id, true);
+  setConversationArchived(id, false);
   expect(getConversation(id)).toMatchObject({ closedAt: null, archived: false });
   expect([isPlanModeActive(id), setPlanModeActive(id, true), isPlanModeActive(id)]).toEqual([false, true, true]);
   expect(setPlanModeActive('gone', true)).toBe(false);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Conversation, ConversationCreateOptions } from '#bridge';
+import { type Conversation, type ConversationCreateOptions, UNTITLED_CONVERSATION } from '#bridge';
 import { asString, isRecord, parseJson } from '#services/base';
 import { getDb } from '#services/db';
 import { touchProject } from '../projects/projects';
@@ -61,6 +61,13 @@ export function listConversations(): Conversation[] {
   return selectConversations('ORDER BY updated_at DESC, rowid DESC');
 }
 
+export function listChangedConversations(since: number): { changed: Conversation[]; total: number } {
+  return {
+    changed: selectConversations('WHERE updated_at >= ? ORDER BY updated_at DESC, rowid DESC', since),
+    total: getDb().prepare<[], number>('SELECT count(*) FROM conversations').pluck().get() ?? 0,
+  };
+}
+
 /** The tasks that this one was forked from, nearest first. The limit also ends a cycle. */
 export function listConversationLineage(conversationId: string, limit = 10): Conversation[] {
   const ancestors: Conversation[] = [];
@@ -83,7 +90,7 @@ export function selectConversations(clauses: string, ...parameters: unknown[]): 
 function rowToConversation(row: ConversationRow): Conversation {
   return {
     ...row,
-    title: row.title || 'New conversation',
+    title: row.title || UNTITLED_CONVERSATION,
     archived: row.archived === 1,
     seedBlob: (parseJson(row.seedBlob) as Conversation['seedBlob']) ?? (row.seedBlob || null),
   };

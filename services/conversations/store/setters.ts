@@ -23,8 +23,9 @@ export function setConversationProject(id: string, projectId: string | null): vo
   if (setColumns(id, { project_id: projectId }) && projectId) touchProject(projectId);
 }
 
+/** A closed task that is taken out of the archive is open again. */
 export function setConversationArchived(id: string, archived: boolean): void {
-  setColumns(id, { archived: archived ? 1 : 0 });
+  setColumns(id, archived ? { archived: 1 } : { archived: 0, closed_at: null });
 }
 
 export function setConversationPinned(id: string, pinned: boolean): void {

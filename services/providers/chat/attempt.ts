@@ -6,6 +6,7 @@ import { controllerUnder } from './abort';
 import { firstChoice, joinTexts, splitContent } from './choice';
 import { readChunks } from './chunks';
 import { BROKE_OFF, NO_COMPLETION, StreamInactivityError, tracedError } from './errors';
+import { encodeRequest } from './request-body';
 import type { RequestLog } from './request-log';
 import { ToolCallSlots } from './tool-call-slots';
 import type { ChatStreamCallbacks } from './types';
@@ -40,7 +41,8 @@ export class Attempt {
     const watchdog = this.armWatchdog(inactivityMs, controller);
     try {
       this.trace('chatStream.attempt.start');
-      const response = await this.client.chat.completions.create(request, { signal: controller.signal }).asResponse();
+      const options = { body: encodeRequest(request), signal: controller.signal };
+      const response = await this.client.chat.completions.create(request, options).asResponse();
       this.trace('chatStream.sdk.stream-resolved', { delayMs: Date.now() - this.startedAt });
       const { chunks, sawDone } = readChunks(response, controller, this.client);
       await this.read(chunks, controller.signal, watchdog);

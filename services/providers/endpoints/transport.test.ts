@@ -7,9 +7,10 @@ import { startDebugTrace } from '#services/db';
 import { listEvents } from '#services/event-log';
 import { patchSettings, setKey } from '#services/settings';
 import { useDatabase } from '#tests/database';
-import { hold, type Reply, useProvider } from '#tests/provider';
+import { hold, PROVIDER_ID, type Reply, useProvider } from '#tests/provider';
 import { chatOnce } from '../chat/once';
 import { chatStream } from '../chat/stream';
+import type { ApiMessage } from '../chat/types';
 import { validateProviderKeyDetailed } from '../keys/validate-key';
 import { listLiveModelIds } from '../models/live-catalog';
 
@@ -20,9 +21,9 @@ const provider = useProvider();
 const HELLO = [{ role: 'user' as const, content: 'Hello' }];
 const KEY = 'open-sesame';
 
-function stream(model: string): Promise<string> {
+function stream(model: string, messages: ApiMessage[] = HELLO): Promise<string> {
   return new Promise((end) =>
-    chatStream(HELLO, model, [], { onChunk() {}, onDone: end, onError: end }, undefined, {}, {}),
+    chatStream(messages, model, [], { onChunk() {}, onDone: end, onError: end }, undefined, {}, {}),
   );
 }
 
@@ -62,6 +63,25 @@ test.each(['groq', 'anthropic', 'siliconflow', 'reka'])('a redirect does not tak
 
   await expect(listLiveModelIds(id)).rejects.toThrow(/307|404/);
   expect(JSON.stringify(provider.requests)).not.toContain(KEY);
+});
+
+test('a streamed request with images arrives whole and with its length, also after a redirect', async () => {
+  const location = `${provider.baseURL}/chat/completions`;
+  const redirecting = createServer((request, response) =>
+    request.resume().on('end', () => response.writeHead(307, { location }).end()),
+  );
+  await once(redirecting.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void redirecting.close());
+  const baseURL = `http://127.0.0.1:${(redirecting.address() as AddressInfo).port}`;
+  patchSettings({ customProviders: [{ id: PROVIDER_ID, baseURL }] });
+  const image = (url: string) => ({ type: 'image_url', image_url: { url, detail: 'auto' } }) as const;
+  const messages: ApiMessage[] = [{ role: 'user', content: [image('a"'), { type: 'text', text: '→' }, image('ä')] }];
+  provider.otherwise('Seen');
+
+  expect([await stream(provider.model, messages), await stream(provider.model, messages)]).toEqual(['Seen', 'Seen']);
+  const length = String(Buffer.byteLength(JSON.stringify(provider.chats[0])));
+  const sent = { headers: { 'content-type': 'application/json', 'content-length': length }, chat: { messages } };
+  expect(provider.requests).toMatchObject([sent, sent]);
 });
 
 test("a slow model outlasts the patience of Node's fetch, before and after the headers", async () => {

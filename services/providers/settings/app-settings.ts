@@ -3,14 +3,15 @@
 import { type AppSettings, DEFAULT_APP_SETTINGS, type Fields } from '#bridge';
 import { isRecord } from '#services/base';
 import { recordEvent } from '#services/event-log';
-import { readSettings, updateSettings } from '#services/settings';
+import { storedSettings, updateSettings } from '#services/settings';
 
 const SENSITIVE_SETTING_KEYS = new Set(['apiKey']);
 const POLLUTION_KEYS = new Set(['__proto__', 'constructor', 'prototype']);
 const MAX_NESTING_DEPTH = 16;
 
+/** Fails when the file cannot be read: the interface would take the defaults for the truth and write them back. */
 export function readLayeredSettings(): AppSettings {
-  return { ...DEFAULT_APP_SETTINGS, ...readSettings() };
+  return { ...DEFAULT_APP_SETTINGS, ...storedSettings() };
 }
 
 /** Each member of `submitted` replaces the current one whole. */

@@ -40,13 +40,14 @@ describe('settings', () => {
     expect(readSettings()).toMatchObject({ rag: [{ kept: 3 }], deep: nested(15, 'kept'), deeper: nested(16, null) });
   });
 
-  it('never writes over a file that it cannot read', async () => {
+  it('neither answers defaults for a file that it cannot read, nor writes over it', async () => {
     registerModelHandlers();
     // A link to itself is unreadable even for root, and a rename would replace it.
     unlinkSync(settingsPath());
     symlinkSync(settingsPath(), settingsPath());
 
     const answers = await Promise.all([
+      desktop.ask(settings.get),
       desktop.ask(settings.set, { theme: 'light' }),
       desktop.ask(model.setActive, 'gpt-5.5'),
       desktop.ask(model.addCustom, { id: 'm', name: 'M', provider: 'ollama' }),

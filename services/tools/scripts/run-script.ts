@@ -60,6 +60,11 @@ export async function runScript(script: Script): Promise<unknown> {
   return value;
 }
 
+export function stopIdleScriptThreads(): void {
+  for (const { worker } of idleThreads) void worker.terminate();
+  idleThreads.clear();
+}
+
 /** Answers the script's calls until it ends. Rejects when the thread cannot be used again. */
 async function serve({ worker, replies, replied }: Thread, { functions, timeoutMs, signal }: Script): Promise<string> {
   const stop = new AbortController();

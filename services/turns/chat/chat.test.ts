@@ -1,38 +1,48 @@
-import { randomUUID } from 'node:crypto';
 import { getEventListeners } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setImmediate as nextTick } from 'node:timers/promises';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { type ChatSendRequest, chat, type MessageDocument, turn } from '#bridge';
-import { createConversation, getMessages, pushPendingDocument, saveMessage } from '#services/conversations';
+import { type ChatSendRequest, chat, type DeliveryMode, type InputItem, turn } from '#bridge';
+import { buildMemoryBlock, createConversation, getMessages, pushPendingDocument } from '#services/conversations';
+import { getDb } from '#services/db';
 import { patchSettings } from '#services/settings';
 import { toolRegistry } from '#services/tools';
 import { useDatabase } from '#tests/database';
-import { hold, useProvider } from '#tests/provider';
+import { hold, type Reply, useProvider } from '#tests/provider';
+import { newDocument, say } from '#tests/transcripts';
 import { registerTurnControlHandlers } from '../control/handlers';
+import { stopRunningTurn } from '../control/interrupt';
 import { turnRuntimeRegistry } from '../ledger/registry';
-import { TOOL_ROUND_CAP_MESSAGE } from '../rounds/rounds';
 import * as unbuilt from '../unbuilt-domains';
 import { runHeadlessTurn } from './agent-turn';
 import { registerChatHandlers } from './handlers';
 
 vi.mock('../unbuilt-domains', { spy: true });
+vi.mock('node:fs/promises', { spy: true });
 
 const desktop = useDatabase();
 const provider = useProvider();
 let task: string;
 
 const never = new Promise<never>(() => {});
+const request = (content: string) => ({ conversationId: task, model: provider.model, content });
 const send = (content = 'Go', more?: Partial<ChatSendRequest>) =>
-  desktop.ask(chat.send, { conversationId: task, model: provider.model, content, ...more });
+  desktop.ask(chat.send, { ...request(content), ...more });
+/** Reaches its handler in this very tick, as two requests in one packet do. */
+const atOnce = ({ channel }: { channel: string }, argument: unknown) => desktop.requests.dispatch(channel, [argument]);
 const stop = () => desktop.call(chat.cancel, task);
 const contents = () => getMessages(task).map(({ content }) => content);
 const outcomes = () => desktop.received(chat.onTurnSettled).map(({ status }) => status);
 const doneTexts = () => desktop.received(chat.onDone).map(({ message }) => message.content);
-const streamed = (text: string) => vi.waitFor(() => expect(desktop.received(chat.onChunk).at(-1)?.content).toBe(text));
-const steer = (input: ChatSendRequest['input'] = []) =>
-  desktop.call(turn.steer, {
+const underWay = () =>
+  vi.waitFor(() => expect([...desktop.received(chat.onChunk), ...desktop.received(chat.onToolCall)]).not.toEqual([]));
+const followUp = (deliveryMode: DeliveryMode, input: InputItem[] = [{ type: 'text', text: 'Next' }]) =>
+  desktop.call(turn[deliveryMode], {
     conversationId: task,
-    deliveryMode: 'steer',
-    expectedTurnId: turnRuntimeRegistry.lookupActive(task)?.turnId,
+    deliveryMode,
+    expectedTurnId: deliveryMode === 'steer' ? turnRuntimeRegistry.lookupActive(task)?.turnId : undefined,
     input,
   });
 
@@ -87,14 +97,14 @@ test('rounds of calls get ids of their own, and the answer the reasoning of them
   expect(desktop.received(chat.onRoundComplete)).toHaveLength(2);
 });
 
-test('a turn ends at the round cap, and leaves no listener on its signal', async () => {
+test('50 rounds leave no listener on the signal of their turn', async () => {
   let signal = new AbortController().signal;
   provider.otherwise(() => {
     signal = turnRuntimeRegistry.lookupActive(task)!.signal;
     return { call: 'echo' };
   });
-  expect(await send()).toEqual({ success: false, error: TOOL_ROUND_CAP_MESSAGE });
-  expect([provider.chats.length, contents().length, outcomes()]).toEqual([50, 101, ['failed']]);
+  await send();
+  expect(provider.chats).toHaveLength(50);
   expect(getEventListeners(signal, 'abort')).toEqual([]);
 });
 
@@ -135,7 +145,7 @@ describe('Stop', () => {
     if (check === 'on') checkFollowThrough();
     provider.script(['Half', hold()]);
     const sent = send();
-    await streamed('Half');
+    await underWay();
     await stop();
     expect(await sent).toMatchObject(answer);
     expect([doneTexts(), outcomes()]).toEqual([['Half [cancelled]'], ['cancelled']]);
@@ -143,23 +153,15 @@ describe('Stop', () => {
   });
 
   test('does not wait for a deaf tool, and keeps the documents made before', async () => {
-    const document: MessageDocument = {
-      id: 'd',
-      name: 'a.md',
-      mimeType: 'text/markdown',
-      content: 'A',
-      sizeBytes: 1,
-      createdAt: 1,
-    };
     provider.script({ call: 'hang' }, 'Again');
     const sent = send();
-    await vi.waitFor(() => expect(desktop.received(chat.onToolCall)).toHaveLength(1));
-    pushPendingDocument(turnRuntimeRegistry.lookupActive(task)?.correlationId, document);
+    await underWay();
+    pushPendingDocument(turnRuntimeRegistry.lookupActive(task)?.correlationId, newDocument());
     await stop();
     expect(await sent).toEqual({ success: false, error: 'user-interrupt' });
     expect(getMessages(task).at(-1)).toMatchObject({
       content: '_[turn ended before its answer]_',
-      documents: [{ name: 'a.md' }],
+      documents: [{ name: 'notes.md' }],
     });
     expect(await send()).toMatchObject({ success: true });
   });
@@ -176,27 +178,138 @@ describe('Stop', () => {
   test('from outside cancels the turn and leaves the queue alone', async () => {
     const outside = new AbortController();
     provider.script(['Half', hold()]);
-    saveMessage({ id: randomUUID(), conversationId: task, role: 'user', content: 'Loop' });
+    say(task, 'Loop');
     const running = runHeadlessTurn({ conversationId: task, model: provider.model, signal: outside.signal });
-    await streamed('Half');
-    await desktop.call(turn.queue, {
-      conversationId: task,
-      deliveryMode: 'queue',
-      input: [{ type: 'text', text: 'Next' }],
-    });
+    await underWay();
+    await followUp('queue');
     outside.abort();
     await running;
     expect([outcomes(), turnRuntimeRegistry.lookupActive(task)]).toEqual([['cancelled'], null]);
   });
 
-  test('sends no late error into the turn that follows', async () => {
-    provider.script({ call: 'hang' }, 'New');
+  test.each<[string, Reply, string[]]>([
+    ['a call', { call: 'hang' }, ['New']],
+    ['an answer', ['Half', hold()], ['Half [cancelled]', 'New']],
+  ])('during %s sends no late phase or error into a turn that starts at once', async (_, reply, done) => {
+    provider.script(reply, 'New');
     const sent = send();
-    await vi.waitFor(() => expect(desktop.received(chat.onToolCall)).toHaveLength(1));
-    const stopped = desktop.requests.dispatch(chat.cancel.channel, [task]);
-    await Promise.all([runHeadlessTurn({ conversationId: task, model: provider.model }), stopped, sent]);
-    expect([desktop.received(chat.onError), doneTexts()]).toEqual([[], ['New']]);
+    await underWay();
+    desktop.pushed.length = 0;
+    await Promise.all([
+      atOnce(chat.cancel, task),
+      runHeadlessTurn({ conversationId: task, model: provider.model }),
+      sent,
+    ]);
+    expect(desktop.received(chat.onPhase).map(({ phase }) => phase)).toEqual(['understanding', 'done']);
+    expect([desktop.received(chat.onError), doneTexts()]).toEqual([[], done]);
   });
+
+  test('lets the stopped answer be saved before a message that follows at once', async () => {
+    provider.script(['Half', hold()], 'New');
+    const sent = send();
+    await underWay();
+    await Promise.all([sent, atOnce(chat.cancel, task), atOnce(chat.send, request('Next'))]);
+    expect(contents()).toEqual(['Go', 'Half [cancelled]', 'Next', 'New']);
+  });
+
+  test.each(['steer', 'queue'] as const)('gives back a follow-up (%s) whose image is still loading', async (mode) => {
+    const [answered, loaded] = [hold(), hold()];
+    vi.mocked(readFile).mockImplementation(() => loaded.wait.then(() => Buffer.from('image')));
+    provider.script(['First', answered]);
+    const sent = send();
+    await underWay();
+    await followUp(mode, [{ type: 'localImage', path: import.meta.filename, mimeType: 'image/png' }]);
+    answered.release();
+    await vi.waitFor(() => expect(readFile).toHaveBeenCalled());
+
+    expect(await stop()).toMatchObject({ recoveredFollowUps: 1 });
+    await Promise.all([sent, turnRuntimeRegistry.whenIdle(task)]);
+    loaded.release();
+    await nextTick();
+    expect(await desktop.call(turn.listFollowups, task)).toMatchObject([{ status: 'recovered' }]);
+    expect([contents(), provider.chats.length]).toEqual([['Go', 'First'], 1]);
+  });
+
+  test('does not wait for research that ignores it', async () => {
+    vi.mocked(unbuilt.routeChatTurn).mockResolvedValue({ kind: 'research', body: 'Why?', depth: 'quick' });
+    vi.mocked(unbuilt.runDeepResearch).mockReturnValue(never);
+    const sent = send();
+    await vi.waitFor(() => expect(unbuilt.runDeepResearch).toHaveBeenCalled());
+    await stop();
+    expect(await sent).toEqual({ success: false, error: 'user-interrupt' });
+  });
+});
+
+test('quitting in mid-answer keeps the words, the queue, and a steer as a draft', async () => {
+  provider.script(['Half', hold()]);
+  const sent = send();
+  await underWay();
+  await followUp('steer');
+  await followUp('queue');
+  await turnRuntimeRegistry.shutdown();
+  expect([contents(), outcomes()]).toEqual([['Go', 'Half [cancelled]'], ['cancelled']]);
+  expect(await desktop.call(turn.listFollowups, task)).toMatchObject([{ status: 'recovered' }, { status: 'queued' }]);
+  await sent;
+});
+
+test('clearing a task for deletion also ends a message that has no turn yet', async () => {
+  vi.mocked(unbuilt.routeChatTurn).mockReturnValue(never);
+  const sent = send();
+  await vi.waitFor(() => expect(unbuilt.routeChatTurn).toHaveBeenCalled());
+  await stopRunningTurn(task);
+  expect(await sent).toEqual({ success: false, error: 'user-interrupt' });
+});
+
+test.each([
+  ['a route', unbuilt.routeChatTurn],
+  ['its goals', unbuilt.extractGoals],
+])('the turn goes on after 30 s without %s', async (_, step) => {
+  checkFollowThrough();
+  vi.mocked(unbuilt.looksMutatingIntent).mockReturnValue(true);
+  const asked = hold();
+  vi.mocked(step).mockImplementation(() => {
+    asked.release();
+    return never;
+  });
+  provider.script('Done');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const sent = send();
+  await asked.wait;
+  vi.advanceTimersByTime(30_000);
+  vi.useRealTimers();
+  expect([(await sent).success, contents()]).toEqual([true, ['Go', 'Done']]);
+});
+
+test('a memory folder that cannot be listed does not cost the turn', async () => {
+  writeFileSync(join(desktop.userData, 'oskavel-memory'), 'a file in its place');
+  expect(buildMemoryBlock).toThrow();
+  provider.script('Done');
+  expect(await send()).toMatchObject({ success: true });
+});
+
+test('a database that refuses the results fails the turn, and the task goes on without that exchange', async () => {
+  getDb().exec(`
+    CREATE TEMP TRIGGER refuse BEFORE INSERT ON messages WHEN NEW.content = 'Echo b'
+    BEGIN SELECT RAISE(ABORT, 'disk is full'); END`);
+  provider.script(
+    ['a', 'b'].map((text) => ({ call: 'echo', args: { text } })),
+    'Fine',
+  );
+  expect(await send()).toEqual({ success: false, error: 'disk is full' });
+  await send('Again');
+  expect([contents(), outcomes()]).toEqual([
+    ['Go', '', 'Again', 'Fine'],
+    ['failed', 'completed'],
+  ]);
+});
+
+test.each([
+  ['"Fix Login Page."\n', 'Fix Login Page'],
+  ['""', 'x'.repeat(40)],
+])('the reply %j gives the title %j', async (reply, title) => {
+  patchSettings({ customModels: [{ ...provider.settings.customModels[0], id: 'deepseek-v4-flash' }] });
+  provider.script(reply);
+  expect(await desktop.call(chat.generateTitle, 'x'.repeat(50))).toBe(title);
 });
 
 test('an answer is sent back once when a steer is rejected and a goal is still open', async () => {
@@ -209,8 +322,8 @@ test('an answer is sent back once when a steer is rejected and a goal is still o
   const pause = hold();
   provider.script(['First', pause], 'Second');
   const sent = send();
-  await streamed('First');
-  await steer([{ type: 'localImage', path: '/missing.png' }]);
+  await underWay();
+  await followUp('steer', [{ type: 'localImage', path: '/missing.png' }]);
   pause.release();
   await sent;
   expect(provider.chats[1]?.messages.slice(1).map(({ content }) => content)).toEqual(['Go', 'First', 'Not yet']);

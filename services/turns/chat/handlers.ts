@@ -1,6 +1,7 @@
 import { chat } from '#bridge';
 import { errorMessage, handle } from '#services/base';
-import { cancelChat, sendMessage } from './send';
+import { cancelChat } from '../control/interrupt';
+import { sendMessage } from './send';
 import { generateTitle } from './title';
 
 export function registerChatHandlers(): void {

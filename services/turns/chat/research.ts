@@ -1,7 +1,7 @@
 // A message may go to deep research instead of an ordinary turn.
 
 import { chat } from '#bridge';
-import { withinLimit } from '#services/base';
+import { untilAborted, withinLimit } from '#services/base';
 import { emitChatEvent, isPlanModeActive } from '#services/conversations';
 import type { TurnRuntime } from '../ledger/runtime';
 import { emitPhase } from '../pipeline/phase';
@@ -52,8 +52,8 @@ export async function answerByResearch(
 ): Promise<boolean> {
   const { conversationId, correlationId, signal: abortSignal } = runtime;
   try {
-    const report = await runDeepResearch({ question, depth, conversationId, correlationId, abortSignal });
-    abortSignal.throwIfAborted();
+    const research = runDeepResearch({ question, depth, conversationId, correlationId, abortSignal });
+    const report = await untilAborted(research, abortSignal);
     const message = saveTurnMessage(runtime, { role: 'assistant', content: formatReport(report), model });
     emitPhase(conversationId, 'done');
     emitDone(message);

@@ -1,18 +1,16 @@
 // A user's message becomes a stored message and a running turn. The request stays open until that turn has ended.
 
 import { randomUUID } from 'node:crypto';
-import { type ChatSendResult, type InterruptResult, TURN_ALREADY_ACTIVE, USER_INTERRUPT } from '#bridge';
-import { perRun } from '#platform';
+import { type ChatSendResult, TURN_ALREADY_ACTIVE } from '#bridge';
 import { errorMessage } from '#services/base';
 import { createConversation, getConversation } from '#services/conversations';
-import { boundedJsonPreview, recordEvent } from '#services/event-log';
 import { saveStructuredUserMessage } from '../context/user-content';
 import { finalizeTurn } from '../control/finalize';
-import { interruptActiveTurn } from '../control/interrupt';
+import { whileStoppable } from '../control/interrupt';
 import { type PreparedTurnInput, prepareSteerInput } from '../control/prepare-input';
 import { turnRuntimeRegistry } from '../ledger/registry';
 import type { TurnRuntime } from '../ledger/runtime';
-import { emitError } from '../rounds/events';
+import { emitError, isReplaced, recordChatError } from '../rounds/events';
 import type { ResearchRoute } from '../unbuilt-domains';
 import { dispatchQueuedFollowUpAfterCompletedTurn, runHeadlessTurn, startTurn } from './agent-turn';
 import { answerByResearch, findRoute } from './research';
@@ -26,9 +24,6 @@ interface RoutedMessage {
   route?: ResearchRoute | null;
 }
 
-/** The sends that have no turn yet, each with its task. Stop must reach them too. */
-const waitingSends = perRun(() => new Map<AbortController, string>());
-
 export async function sendMessage(rawRequest: unknown): Promise<ChatSendResult> {
   const request = validateChatSendRequest(rawRequest);
   const { model } = request;
@@ -38,7 +33,11 @@ export async function sendMessage(rawRequest: unknown): Promise<ChatSendResult> 
   try {
     if (request.conversationId === null) conversationId = createConversation(model).id;
     requireIdleTask(conversationId);
-    const message = await whileStoppable(conversationId, (stop) => routeMessage(conversationId, request, stop));
+    const message = await whileStoppable(conversationId, async (stop) => {
+      // A turn that was stopped a moment ago may still have words to save, and they come before this message.
+      await turnRuntimeRegistry.whenIdle(conversationId);
+      return routeMessage(conversationId, request, stop);
+    });
 
     // Nothing waits from here to the start of the turn, so no other message can come in between.
     requireIdleTask(conversationId);
@@ -56,26 +55,9 @@ export async function sendMessage(rawRequest: unknown): Promise<ChatSendResult> 
   }
 }
 
-export function cancelChat(conversationId: string): InterruptResult | null {
-  for (const [send, task] of waitingSends()) if (task === conversationId) send.abort(USER_INTERRUPT);
-  return interruptActiveTurn(conversationId);
-}
-
 function requireIdleTask(conversationId: string): void {
   if (!getConversation(conversationId)) throw new Error('The task no longer exists.');
   if (turnRuntimeRegistry.lookupActive(conversationId)) throw new Error(TURN_ALREADY_ACTIVE);
-}
-
-async function whileStoppable<Result>(conversationId: string, work: (stop: AbortSignal) => Promise<Result>) {
-  const send = new AbortController();
-  waitingSends().set(send, conversationId);
-  try {
-    const result = await work(send.signal);
-    send.signal.throwIfAborted();
-    return result;
-  } finally {
-    waitingSends().delete(send);
-  }
 }
 
 /** A message with an image is never research. */
@@ -120,15 +102,7 @@ function reportFailure(error: unknown, conversationId: string, correlationId: st
     const steerRecoveryReason = `turn failed before Steering delivery: ${message}`;
     finalizeTurn({ runtime, status: endStatusOf(runtime, error), steerRecoveryReason });
   }
-  // An error names no turn. That of a stopped turn would be taken for one of the turn that has replaced it.
-  const isReplaced = runtime && turnRuntimeRegistry.lookupActive(conversationId);
-  if (!isReplaced) emitError(conversationId, message);
-  recordEvent({
-    type: 'chat.error',
-    actorKind: 'system',
-    severity: 'error',
-    conversationId,
-    correlationId,
-    payload: { errorPreview: boundedJsonPreview(message), errorClass: error instanceof Error ? error.name : 'Error' },
-  });
+  if (!runtime || !isReplaced(runtime)) emitError(conversationId, message);
+  const errorClass = error instanceof Error ? error.name : 'Error';
+  recordChatError({ conversationId, correlationId }, message, { errorClass });
 }

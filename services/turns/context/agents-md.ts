@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
 import { perRun } from '#platform';
 import { cutText } from '#services/base';
+import { confineToWorkspace } from '#services/exec';
 
 const CANDIDATE_NAMES = ['AGENTS.md', 'agents.md', 'Agents.md'];
 const CAP = 20_000;
@@ -19,7 +19,8 @@ export function readAgentsMd(workspaceRoot: string): string {
 }
 
 function readFromDisk(workspaceRoot: string): string {
-  const path = CANDIDATE_NAMES.map((name) => join(workspaceRoot, name)).find(isRegularFile);
+  // A repository, or a sandboxed command, could make the file a link to the user's keys.
+  const path = CANDIDATE_NAMES.map((name) => confineToWorkspace(name, workspaceRoot)).find(isRegularFile);
   try {
     const text = path ? readFileSync(path, 'utf8') : '';
     return text.length > CAP ? `${cutText(text, CAP)}\n\n[…truncated…]` : text;
@@ -28,9 +29,9 @@ function readFromDisk(workspaceRoot: string): string {
   }
 }
 
-function isRegularFile(path: string): boolean {
+function isRegularFile(path: string | null): boolean {
   try {
-    return statSync(path).isFile();
+    return path !== null && statSync(path).isFile();
   } catch {
     return false;
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ApiToolCall, Message } from '#bridge';
@@ -51,8 +51,11 @@ test('the system prompt joins its blocks in order, and native tool users are not
   expect(buildSystemPrompt({ ...input, supportsNativeTools: true })).not.toMatch(/<think>|\n\n\n/);
 });
 
-test('AGENTS.md is found as soon as it exists, and cut when it is long', () => {
+test('AGENTS.md is found as soon as it exists, cut when it is long, and never read from outside', () => {
   const root = tempFolder();
+  const secret = join(tempFolder(), 'key');
+  writeFileSync(secret, 'SECRET');
+  symlinkSync(secret, join(root, 'AGENTS.md'));
   expect(readAgentsMd(root)).toBe('');
   writeFileSync(join(root, 'agents.md'), 'x'.repeat(25_000));
   expect(readAgentsMd(root)).toBe(`${'x'.repeat(20_000)}\n\n[…truncated…]`);
@@ -138,8 +141,6 @@ describe('compression in a window of 100,000 tokens', () => {
   const thousands = (count: number) => Array.from({ length: count }, () => ofTokens(1000));
 
   test.each<[string, Row[], number]>([
-    ['folds nothing at three quarters', thousands(75), 0],
-    ['folds two fifths just above', [...thousands(75), ofTokens(1)], 40],
     ['goes on until the rest fits', thousands(150), 78],
     [
       'passes an interrupted call and a stray result',

@@ -7,9 +7,14 @@ import { readStructuredUserContent } from './user-content';
 
 const FALLBACK_CONTEXT_WINDOW = 128_000;
 
-/** What the model gets of a task's past: compressed when it is too long, with its images and with spilled results. */
+/** What a turn's model gets of the task's past, which is compressed first when it is too long. */
 export function loadHistory(conversationId: string, model: ModelDescriptor): HistoryMessage[] {
   const live = compressIfTooLong(conversationId, model.contextWindow ?? FALLBACK_CONTEXT_WINDOW);
+  return toHistory(conversationId, live, model);
+}
+
+/** The messages as the model gets them: with their images, and with large results spilled. */
+export function toHistory(conversationId: string, live: Message[], model: ModelDescriptor): HistoryMessage[] {
   const history = withShortResults(live, (text, options) => maybeSpillToolResult(text, options).result);
   if (!model.supportsVision) return history;
   const partsById = readStructuredUserContent(conversationId);

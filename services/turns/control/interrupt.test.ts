@@ -1,11 +1,11 @@
 import { setImmediate as nextTick } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { chat, type MessageDocument, turn } from '#bridge';
 import { drainPendingDocuments, pushPendingDocument } from '#services/conversations';
 import { turnRuntimeRegistry } from '../ledger/registry';
 import { finalizeTurn } from './finalize';
 import { useTask, VISION_MODEL } from './fixtures/task';
-import { interruptActiveTurn, stopRunningTurn } from './interrupt';
+import { cancelChat, stopRunningTurn } from './interrupt';
 import { emitTurnStarted } from './turn-state';
 
 const task = useTask();
@@ -55,7 +55,7 @@ test('Stop settles the turn at once; the end of its work then disturbs neither t
 
 test('stopping a task waits for the work of all its turns, one that starts meanwhile included', async () => {
   const interrupted = task.start();
-  interruptActiveTurn(task.id);
+  cancelChat(task.id);
   const review = task.start('review');
 
   const stopped = stopRunningTurn(task.id);
@@ -67,6 +67,17 @@ test('stopping a task waits for the work of all its turns, one that starts meanw
   expect([await hasEnded(stopped), late.status]).toEqual([false, 'cancelled']);
 
   finalizeTurn({ runtime: late, status: 'cancelled' });
+  expect(await hasEnded(stopped)).toBe(true);
+});
+
+test('stopping a task gives up on work that does not end', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  task.start();
+  const stopped = stopRunningTurn(task.id);
+  vi.advanceTimersByTime(2999);
+  expect(await hasEnded(stopped)).toBe(false);
+  vi.advanceTimersByTime(1);
   expect(await hasEnded(stopped)).toBe(true);
 });
 

@@ -1,13 +1,13 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { type InterruptRequest, type InterruptResult, USER_INTERRUPT } from '#bridge';
-import { isRecord } from '#services/base';
+import { perRun } from '#platform';
+import { isRecord, untilAborted } from '#services/base';
 import { recordEvent } from '#services/event-log';
 import { invalidInput, requireId, unknownKey } from '../ledger/refusal';
 import { turnRuntimeRegistry } from '../ledger/registry';
 import { finalizeTurn } from './finalize';
 
-/** Work that ignores its signal must not keep a task from being deleted. */
-const STOP_WAIT_MS = 3000;
+/** The messages that have no turn yet, each with its task. Stop must reach them too. */
+const waitingSends = perRun(() => new Map<AbortController, string>());
 
 /**
  * Settles the expected turn as cancelled, at once, or throws a `Refusal`. The turn's work notices its signal later
@@ -47,8 +47,9 @@ export function interruptTurn(request: InterruptRequest): InterruptResult {
   return { turnId, status: 'cancelled', recoveredFollowUps, persisted };
 }
 
-/** Interrupts whichever turn the task is running. Null when there is none. */
-export function interruptActiveTurn(conversationId: string): InterruptResult | null {
+/** Stops whichever turn the task is running, and the messages that wait to become one. Null when no turn ran. */
+export function cancelChat(conversationId: string): InterruptResult | null {
+  for (const [send, task] of waitingSends()) if (task === conversationId) send.abort(USER_INTERRUPT);
   const runtime = turnRuntimeRegistry.lookupActive(conversationId);
   return runtime && interruptTurn({ conversationId, expectedTurnId: runtime.turnId });
 }
@@ -56,9 +57,20 @@ export function interruptActiveTurn(conversationId: string): InterruptResult | n
 /** Interrupts the task's turn and waits for its work to end; likewise for a turn that starts meanwhile. */
 export async function stopRunningTurn(conversationId: string): Promise<void> {
   do {
-    interruptActiveTurn(conversationId);
-    await Promise.race([turnRuntimeRegistry.whenIdle(conversationId), sleep(STOP_WAIT_MS, undefined, { ref: false })]);
+    cancelChat(conversationId);
+    await turnRuntimeRegistry.whenIdle(conversationId);
   } while (turnRuntimeRegistry.lookupActive(conversationId));
+}
+
+/** For what comes before a turn. It fails at once when the task is stopped. */
+export async function whileStoppable<T>(conversationId: string, work: (stop: AbortSignal) => Promise<T>): Promise<T> {
+  const send = new AbortController();
+  waitingSends().set(send, conversationId);
+  try {
+    return await untilAborted(work(send.signal), send.signal);
+  } finally {
+    waitingSends().delete(send);
+  }
 }
 
 function validateInterruptTurnRequest(raw: unknown): InterruptRequest {

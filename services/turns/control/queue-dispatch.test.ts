@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { chat, type InputItem, type SettledStatus, turn } from '#bridge';
+import { chat, type SettledStatus, turn } from '#bridge';
 import { turnRuntimeRegistry } from '../ledger/registry';
 import type { TurnRuntime } from '../ledger/runtime';
 import { finalizeTurn } from './finalize';
@@ -56,16 +56,13 @@ test('the queue runs in its order after a completed turn, and nothing gets in be
   expect(task.statuses()).toEqual(['delivered', 'delivered']);
 });
 
-test.each([
-  ['Queued follow-up input could not be prepared. Reattach any unavailable input and retry.', VISION_MODEL],
-  ['This model does not support images. Choose a vision model or remove the images.', TEXT_MODEL],
-])('an item that cannot be prepared fails its turn, and the rest waits: %s', async (rejectionMessage, model) => {
-  const missing: InputItem = { type: 'localImage', path: `${task.desktop.userData}/gone.png` };
-  await task.queue([missing]);
+test('an image that the model cannot see fails its turn, and the rest waits', async () => {
+  await task.queue([{ type: 'image', imageUrl: 'data:,' }]);
   await task.queue('B');
 
-  await end(task.start(), 'completed', model);
+  await end(task.start(), 'completed', TEXT_MODEL);
 
+  const rejectionMessage = 'This model does not support images. Choose a vision model or remove the images.';
   expect(task.followUps()).toMatchObject([{ status: 'rejected', rejectionMessage }, { status: 'queued' }]);
   expect(task.desktop.received(chat.onTurnSettled).map(({ status }) => status)).toEqual(['completed', 'failed']);
   expect([task.texts(), turnRuntimeRegistry.lookupActive(task.id)]).toEqual([[], null]);

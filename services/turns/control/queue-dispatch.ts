@@ -5,8 +5,8 @@ import { listQueuedFollowUps, transitionFollowUp } from '../ledger/follow-ups';
 import { TurnStillRunningError, turnRuntimeRegistry } from '../ledger/registry';
 import type { TurnRuntime } from '../ledger/runtime';
 import { recordFollowUpAuditEvent } from './audit';
-import { deliverFollowUp, rejectFollowUp } from './outcomes';
-import { ImagesUnsupportedError, type PreparedTurnInput, prepareSteerInput } from './prepare-input';
+import { ImagesUnsupportedError, type PreparedTurnInput } from './prepare-input';
+import { deliverSteer, rejectFollowUp, rejectSteer } from './steer-delivery';
 import { emitTurnStarted } from './turn-state';
 
 const PREPARATION_REJECTION_MESSAGE =
@@ -45,7 +45,7 @@ export async function dispatchNextQueuedFollowUp(request: QueueDispatchRequest, 
   emitTurnStarted(runtime);
   const opening = await openTurn(followUp, runtime, model);
   if (opening) await driver.runTurn({ conversationId, model, activeSkillIds, runtime, ...opening });
-  else driver.settleTurn(runtime, 'failed');
+  else driver.settleTurn(runtime, runtime.signal.aborted ? 'cancelled' : 'failed');
 }
 
 function registerTurn({ id, conversationId }: FollowUp): TurnRuntime | undefined {
@@ -57,35 +57,31 @@ function registerTurn({ id, conversationId }: FollowUp): TurnRuntime | undefined
       error instanceof TurnStillRunningError
         ? 'Turn still running; queued follow-up was not started.'
         : `register conflict: ${errorMessage(error)}`;
-    tryToReject(id, message);
+    tryToReject(() => rejectFollowUp(id, message));
     return undefined;
   }
 }
 
-/** Delivers the follow-up as the turn's user message. Undefined when that fails. */
+/** Delivers the follow-up as the turn's user message, the way a steer is delivered. Undefined when that fails. */
 async function openTurn({ id, input }: FollowUp, runtime: TurnRuntime, model: string) {
   const { turnId, correlationId } = runtime;
-  let accepted: FollowUp | undefined;
+  const steer = { followUpId: id, input, targetAgentRunId: null };
   try {
-    accepted = transitionFollowUp(id, { status: 'accepted', turnId });
-    recordFollowUpAuditEvent(accepted, 'accepted', { correlationId });
-    const prepared = await prepareSteerInput(input, model);
-    const message = deliverFollowUp(id, runtime, prepared, model);
-    return {
-      promptBody: prepared.displayContent,
-      injectedUserMessage: { messageId: message.id, apiMessage: prepared.apiMessage },
-    };
+    recordFollowUpAuditEvent(transitionFollowUp(id, { status: 'accepted', turnId }), 'accepted', { correlationId });
+    runtime.enqueueSteer(steer);
+    const { messageId, apiMessage, displayContent } = await deliverSteer(runtime, steer, model);
+    return { promptBody: displayContent, injectedUserMessage: { messageId, apiMessage } };
   } catch (error) {
-    console.error('[queue] queued follow-up dispatch failed', error);
+    if (!runtime.signal.aborted) console.error('[queue] queued follow-up dispatch failed', error);
     const message = error instanceof ImagesUnsupportedError ? error.message : PREPARATION_REJECTION_MESSAGE;
-    if (accepted) tryToReject(id, message, correlationId);
+    tryToReject(() => rejectSteer(runtime, steer, message));
     return undefined;
   }
 }
 
-function tryToReject(followUpId: string, message: string, correlationId?: string): void {
+function tryToReject(reject: () => void): void {
   try {
-    rejectFollowUp(followUpId, message, correlationId);
+    reject();
   } catch (error) {
     console.error('[queue] failed to persist queued follow-up rejection', error);
   }

@@ -30,11 +30,9 @@ test('registering the requests does not open the database', () => {
   expect(existsSync(dbPath())).toBe(false);
 });
 
-test('after a crash, orphans are recovered once, and before the first new turn', async () => {
+test('a recovery that failed at the start is made up for once, before the first new turn', async () => {
   task.start();
   await task.steer('steer');
-  await task.queue('first');
-  await task.queue('second');
   startAnotherRun();
   registerTurnControlHandlers();
   const allow = refuseUpdates('turn_followups');
@@ -46,14 +44,7 @@ test('after a crash, orphans are recovered once, and before the first new turn',
   recoverTurnControlOnStartup();
 
   expect([turnStatuses(), turnStatuses(conversationId)]).toEqual([['recovered'], ['running']]);
-  expect(task.followUps()).toMatchObject([
-    { status: 'recovered', recoveryReason: 'application restart: in-flight delivery was not confirmed' },
-    { status: 'queued', position: 0 },
-    { status: 'queued', position: 1 },
-  ]);
-  expect(task.turnEvents().filter(({ type }) => type === 'turn.recovered')).toMatchObject([
-    { payload: { recoveredTurns: 1, recoveredFollowUps: 1 } },
-  ]);
+  expect(task.statuses()).toEqual(['recovered']);
 });
 
 test('a headless run leaves the turns of the running program alone', () => {

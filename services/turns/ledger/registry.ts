@@ -8,6 +8,9 @@ import { Refusal } from './refusal';
 import { type NewRuntime, TurnRuntime } from './runtime';
 import { createTurn, settleTurn } from './turns';
 
+/** Work that ignores its signal must not keep a task from going on, or from being deleted. */
+const IDLE_WAIT_MS = 3000;
+
 export class TurnStillRunningError extends Error {}
 
 const registry = perRun(() => ({
@@ -65,9 +68,15 @@ function release(runtime: TurnRuntime): void {
   turns.delete(runtime);
 }
 
-/** Resolves when the work of the task's present turns has ended, that of interrupted ones included. */
+/** Resolves when the work of the task's present turns has ended, that of interrupted ones included, or after 3 s. */
 function whenIdle(conversationId: string): Promise<void> {
-  return whenReleased(turnsOf(conversationId));
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, IDLE_WAIT_MS).unref();
+    void whenReleased(turnsOf(conversationId)).then(() => {
+      clearTimeout(timer);
+      resolve();
+    });
+  });
 }
 
 /** Refuses new turns from now on, aborts the others and resolves when their work has ended. */

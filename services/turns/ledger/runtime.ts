@@ -7,7 +7,7 @@ const SETTLED_AGENT_TARGET_CAP = 64;
 /** A sub-agent's run id, or null for the turn's own model. */
 export type SteerTarget = string | null;
 
-/** An accepted steer that waits for the next model call of its target. */
+/** An accepted follow-up that waits for the next model call of its target. */
 export interface PendingSteer extends Pick<FollowUp, 'input' | 'targetAgentRunId'> {
   followUpId: string;
 }
@@ -108,22 +108,14 @@ export class TurnRuntime {
     this.#wake();
   }
 
-  /** Takes the steers of one target out of the inbox, in the order of their arrival. */
-  drainSteers(target: SteerTarget = null): PendingSteer[] {
-    const drained = this.#inbox.filter((steer) => steer.targetAgentRunId === target);
-    this.#inbox = this.#inbox.filter((steer) => steer.targetAgentRunId !== target);
-    return drained;
+  /** In the order of their arrival. */
+  steersFor(target: SteerTarget): PendingSteer[] {
+    return this.#inbox.filter((steer) => steer.targetAgentRunId === target);
   }
 
-  drainAllSteers(): PendingSteer[] {
-    return this.#inbox.splice(0);
-  }
-
-  /** Puts drained steers back, ahead of those that arrived meanwhile. */
-  restoreSteers(steers: PendingSteer[]): void {
-    if (steers.length === 0) return;
-    this.#requireRunning('restore Steering to');
-    this.#inbox.unshift(...steers);
+  /** For a steer whose end is stored. */
+  removeSteer(followUpId: string): void {
+    this.#inbox = this.#inbox.filter((steer) => steer.followUpId !== followUpId);
   }
 
   /**

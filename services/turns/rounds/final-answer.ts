@@ -5,7 +5,7 @@ import { fireHooks } from '#services/tools';
 import { consumeSteersAtBoundary } from '../control/steer-delivery';
 import { emitPhase } from '../pipeline/phase';
 import { resolveWorldModelConfig, runFollowThroughCheck } from '../unbuilt-domains';
-import { emitDone, emitRoundComplete } from './events';
+import { emitDone, emitRoundComplete, isReplaced } from './events';
 import { concatReasoningTrail } from './reasoning-trail';
 import { appendReply, MAX_TOOL_ROUNDS, type Reply, type RunningTurn, saveTurnMessage, takeAttachments } from './turn';
 
@@ -41,14 +41,14 @@ export async function concludeWithAnswer(turn: RunningTurn, reply: Reply): Promi
     }
   }
 
-  emitPhase(conversationId, 'done');
+  if (!isReplaced(runtime)) emitPhase(conversationId, 'done');
   emitDone(message);
   void fireHooks('agentStop', { conversationId });
   return message;
 }
 
 async function takesSteer({ runtime, messages, model }: RunningTurn, answer: Message): Promise<boolean> {
-  if (!runtime.pendingSteers.some((steer) => steer.targetAgentRunId === null)) return false;
+  if (runtime.steersFor(null).length === 0) return false;
   emitRoundComplete(runtime, answer);
   const { delivered } = await consumeSteersAtBoundary(runtime, messages, model);
   return delivered > 0;

@@ -13,7 +13,7 @@ import { runToolCalls } from './tool-calls';
 import { rebuildToolsForNextRound } from './tool-lists';
 import { appendReply, MAX_TOOL_ROUNDS, type Reply, type RunningTurn, saveTurnMessage } from './turn';
 
-export const TOOL_ROUND_CAP_MESSAGE = `Tool-call cap reached (${MAX_TOOL_ROUNDS} rounds this stage). Re-prompt with "continue" to keep going — the partial work is saved.`;
+const TOOL_ROUND_CAP_MESSAGE = `Tool-call cap reached (${MAX_TOOL_ROUNDS} rounds this stage). Re-prompt with "continue" to keep going — the partial work is saved.`;
 
 class ToolRoundCapError extends Error {
   override name = 'ToolRoundCapError';
@@ -21,11 +21,12 @@ class ToolRoundCapError extends Error {
 
 /** Answers the turn's final message. */
 export async function runRounds(turn: RunningTurn): Promise<Message> {
-  const { conversationId } = turn.runtime;
+  const { conversationId, signal } = turn.runtime;
   for (; turn.round < MAX_TOOL_ROUNDS; turn.round++) {
     const reply = await askModel(turn);
     const answer = await actOnReply(turn, reply);
     if (answer) return answer;
+    signal.throwIfAborted();
     if (reply.reasoning) turn.reasonings.push(reply.reasoning);
     turn.tools = rebuildToolsForNextRound(conversationId, turn.descriptor.provider, turn.tools);
   }

@@ -2,10 +2,9 @@ import { chat } from '#bridge';
 import { cutText, errorMessage } from '#services/base';
 import { emitChatEvent } from '#services/conversations';
 import { trace } from '#services/db';
-import { boundedJsonPreview, recordEvent } from '#services/event-log';
 import { type ApiMessage, type ApiTool, chatStream } from '#services/providers';
 import { toAcceptableMessages } from '../context/acceptable-messages';
-import { emitDone, emitError } from './events';
+import { emitDone, emitError, recordChatError } from './events';
 import { type Reply, type RunningTurn, saveTurnMessage, takeAttachments } from './turn';
 
 const PREVIEW_CHARS = 200;
@@ -75,7 +74,7 @@ function stream(turn: RunningTurn, tools: ApiTool[]): Promise<Reply & { error?: 
 }
 
 function reportBrokenStream({ runtime, model, round }: RunningTurn, error: string, partial: Reply): void {
-  const { conversationId, correlationId } = runtime;
+  const { conversationId } = runtime;
   trace('runChatRound.onError', {
     conversationId,
     round,
@@ -93,14 +92,7 @@ function reportBrokenStream({ runtime, model, round }: RunningTurn, error: strin
     console.error('[chat] failed to persist partial on stream error:', failure);
   }
   emitError(conversationId, error);
-  recordEvent({
-    type: 'chat.error',
-    actorKind: 'system',
-    severity: 'error',
-    conversationId,
-    correlationId,
-    payload: { errorPreview: boundedJsonPreview(error), source: 'stream' },
-  });
+  recordChatError(runtime, error, { source: 'stream' });
 }
 
 function lengthOf({ content, tool_calls }: ApiMessage): number {

@@ -221,6 +221,14 @@ function fakeUpdater(quit: () => void) {
     asked.push(what);
   };
   const configure = (options: object) => void asked.push(options);
-  const updater = { asked, failure: '', configure, check: ask, quitAndInstall: () => ask('install').then(quit), on, emit };
+  const updater = {
+    asked,
+    failure: '',
+    configure,
+    check: ask,
+    quitAndInstall: () => ask('install').then(quit),
+    on,
+    emit,
+  };
   return updater;
 }

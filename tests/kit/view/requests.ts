@@ -34,7 +34,7 @@ export function createRequestRules() {
     /** Answers in place of the real handler from now on. What `handler` throws is the failure. */
     answer<Data, Sent extends unknown[]>(
       { channel }: Request<never, Data, Sent>,
-      handler: (...args: Sent) => NoInfer<Data | Promise<Data>>,
+      handler: NoInfer<(...args: Sent) => Data | Promise<Data>>,
     ): Off {
       answers.set(channel, async (...args) => {
         try {

@@ -6,13 +6,15 @@ interface CodeBlockProps {
   language?: ReactNode;
   /** Small quiet buttons for the header. */
   actions?: ReactNode;
+  /** One button, as wide as the box. */
+  footer?: ReactNode;
   className?: string;
   /** The code: plain text, or the spans of a highlighter. */
   children: ReactNode;
 }
 
 /** The box around code. It is dark in both modes, because the highlighter has one theme. */
-export function CodeBlock({ language, actions, className, children }: CodeBlockProps) {
+export function CodeBlock({ language, actions, footer, className, children }: CodeBlockProps) {
   return (
     <div className={classes(styles.codeBlock, className)}>
       {(language || actions) && (
@@ -24,6 +26,7 @@ export function CodeBlock({ language, actions, className, children }: CodeBlockP
       <pre>
         <code>{children}</code>
       </pre>
+      {footer && <div className={styles.footer}>{footer}</div>}
     </div>
   );
 }

@@ -15,7 +15,10 @@ export function FileRef({ onOpen, className, ...rest }: ComponentProps<'span'> &
       role="link"
       tabIndex={0}
       className={classes(styles.fileRef, className)}
-      onClick={() => onOpen()}
+      onClick={(event) => {
+        event.stopPropagation();
+        onOpen();
+      }}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' && event.key !== ' ') return;
         event.preventDefault();

@@ -6,7 +6,7 @@ import { cutText } from '#bridge';
 import { classes } from '../styling';
 import styles from './pre.module.css';
 
-const BLOCK_UNITS = 4000;
+const BLOCK_UNITS = 12_000;
 
 interface PreProps extends ComponentProps<'pre'> {
   /** 260 pixels unless given. Beyond it the text scrolls. */
@@ -48,9 +48,9 @@ function inBlocks(text: string) {
   return blocks;
 }
 
-/** A block ends with a line where it can, so that the cut does not show. */
+/** A block ends with a line where it can, or else with a word, so that the cut hardly shows. */
 function firstBlock(text: string): string {
   if (text.length <= BLOCK_UNITS) return text;
   const most = cutText(text, BLOCK_UNITS);
-  return most.slice(0, most.lastIndexOf('\n') + 1) || most;
+  return most.slice(0, most.lastIndexOf('\n') + 1 || most.lastIndexOf(' ') + 1) || most;
 }

@@ -8,6 +8,8 @@ interface Props {
   resetKey?: unknown;
   /** The boundary stands for a whole panel. */
   fill?: boolean;
+  /** Draws something around the line that tells of the failure. */
+  around?(failure: ReactNode): ReactNode;
   children: ReactNode;
 }
 
@@ -29,12 +31,13 @@ export class ErrorBoundary extends Component<Props, State> {
   }
 
   override render() {
-    const { what, fill, children } = this.props;
+    const { what, fill, around, children } = this.props;
     if (!this.state.failed) return children;
-    return (
+    const failure = (
       <StateLine state="error" fill={fill} onRetry={() => this.setState({ failed: false })}>
         {what} cannot be shown.
       </StateLine>
     );
+    return around ? around(failure) : failure;
   }
 }

@@ -23,6 +23,8 @@ interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'onSelect' | 'r
   /** Without a role, `selected` makes it a toggle button. Radios stand in an element with the role "radiogroup". */
   role?: 'radio' | 'checkbox';
   density?: 'compact';
+  /** The arrow keys stand on it. */
+  active?: boolean;
   onSelect?(): void;
 }
 
@@ -31,6 +33,7 @@ export function ChoiceCard({
   label,
   description,
   selected,
+  active,
   density,
   onSelect,
   className,
@@ -42,6 +45,7 @@ export function ChoiceCard({
       type="button"
       className={classes(styles.card, className)}
       data-density={density}
+      data-active={active || undefined}
       onClick={() => onSelect?.()}
       {...{ [rest.role ? 'aria-checked' : 'aria-pressed']: selected }}
       {...rest}

@@ -1,1 +1,0 @@
-export const DEFAULT_EMBEDDER_ID = 'bge-small-en-v1.5';

@@ -1,0 +1,46 @@
+// A dialog that asks for a decision appears when the back end wants it, often under hands that are busy with something
+// else: the second half of a double click, or a blank meant for the composer, would answer it unread. So it takes no
+// click and no key until one comes after a pause. For hands that were at rest, that is the very first.
+
+import { useLayoutEffect } from 'react';
+import type { Off } from '#bridge';
+
+const PAUSE_MS = 500;
+const INPUTS = ['mousedown', 'mouseup', 'click', 'keydown', 'keyup'] as const;
+/** Toasts, and the desktop's own dialogs, lie above a decision and keep their input. */
+const ABOVE_DECISIONS = '[data-above-overlays], html > :not(body)';
+
+let lastInputAt = Number.NEGATIVE_INFINITY;
+let openDialogs = 0;
+let waitingForPause = false;
+
+/** Runs for the life of the window, because it must know the last input before a dialog. */
+export function watchForHaste(): Off[] {
+  return INPUTS.map((type) => {
+    window.addEventListener(type, screenInput, true);
+    return () => window.removeEventListener(type, screenInput, true);
+  });
+}
+
+/** For a dialog that must not be answered by accident. */
+export function useHasteGuard(): void {
+  useLayoutEffect(() => {
+    openDialogs++;
+    waitingForPause = true;
+    return () => {
+      openDialogs--;
+      // The dialog beneath appears now.
+      waitingForPause = openDialogs > 0;
+    };
+  }, []);
+}
+
+function screenInput(event: Event): void {
+  // A held key begins to repeat only after a delay, which is no pause.
+  const held = event instanceof KeyboardEvent && event.repeat;
+  if (!held && event.timeStamp - lastInputAt >= PAUSE_MS) waitingForPause = false;
+  lastInputAt = event.timeStamp;
+  if (!waitingForPause || (event.target instanceof Element && event.target.closest(ABOVE_DECISIONS))) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}

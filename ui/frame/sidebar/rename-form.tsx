@@ -1,0 +1,44 @@
+import { type KeyboardEvent, type SyntheticEvent, useState } from 'react';
+import { Button, claimKey, TextField, takesKey } from '#ui/kit';
+import styles from './rename-form.module.css';
+
+interface RenameFormProps {
+  label: string;
+  name: string;
+  /** Answers whether the name was saved. If not, the form stays. */
+  onSave(name: string): Promise<boolean>;
+  onDone(): void;
+}
+
+/** Stands in the place of a row while its task or project is renamed. */
+export function RenameForm({ label, name, onSave, onDone }: RenameFormProps) {
+  const [text, setText] = useState(name);
+  const [saving, setSaving] = useState(false);
+  const newName = text.trim();
+
+  async function save(event: SyntheticEvent) {
+    event.preventDefault();
+    if (!newName || saving) return;
+    setSaving(true);
+    if (await onSave(newName)) onDone();
+    else setSaving(false);
+  }
+
+  function cancelOnEscape(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || !takesKey(event)) return;
+    claimKey(event);
+    onDone();
+  }
+
+  return (
+    <form className={styles.form} onSubmit={save} onKeyDown={cancelOnEscape}>
+      <TextField autoFocus aria-label={label} className={styles.field} value={text} onChange={setText} />
+      <Button type="submit" size="sm" variant="secondary" disabled={!newName} busy={saving}>
+        Save
+      </Button>
+      <Button size="sm" onClick={onDone}>
+        Cancel
+      </Button>
+    </form>
+  );
+}

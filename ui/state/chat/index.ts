@@ -1,0 +1,16 @@
+export { type NewAttachment, updateOwnerAttachments } from './attachments';
+export { followChatEvents, useChat } from './events';
+export type { FollowUpOutcome } from './follow-ups';
+export { followUpText, PLAN_PREAMBLE, replaceFollowUpText, withoutPlanPreamble } from './input';
+export type { ArtifactActivity, RunPhase } from './record';
+export { reportChatError } from './send';
+export { type ChatStore, useChatStore } from './store';
+export type { ForkOptions } from './tasks';
+export type { ToolCallCard, ToolCallStatus } from './tool-history';
+export {
+  type ConversationFollowUpState,
+  EMPTY_CONVERSATION_FOLLOW_UP_STATE,
+  getConversationFollowUpState,
+  moveQueuedFollowUp,
+} from './turn-state';
+export { onTurnSettled } from './turns';

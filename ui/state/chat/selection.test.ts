@@ -1,0 +1,180 @@
+import { expect, test } from 'vitest';
+import { chat, conversation, tools } from '#bridge';
+import { hold } from '#tests/view';
+import { useChatView } from './fixtures/chat-view';
+
+const { view, open, select, send, state, shows, newTask, channels } = useChatView();
+
+/** The next messages are read at once, and answered when the test says so. */
+function delayMessages() {
+  const [read, late] = [hold(), hold()];
+  const off = view.answer(conversation.getMessages, async (id) => {
+    off();
+    const messages = await view.call(conversation.getMessages, id);
+    read.release();
+    await late.wait;
+    return messages;
+  });
+  return { read: read.wait, release: late.release };
+}
+
+test('a switch in mid-answer neither mixes nor loses text', async () => {
+  const [a, b, away, back] = [await newTask(), await newTask(), hold(), hold()];
+  view.provider.script(['a1', 'a2', away, 'a3', 'a4', back, 'a5']);
+  await open(a);
+  await send('Go');
+  await shows({ streamingContent: 'a1a2' });
+  await expect.poll(channels).toContain('conversation:list');
+
+  view.requests.length = 0;
+  await select(b);
+  expect(channels()).toEqual([
+    ...['turn:getState', 'conversation:getMessages', 'conversation:get'],
+    ...['plan:get', 'plan:isModeActive', 'tools:getCallsForConversation'],
+  ]);
+
+  const lastChunk = view.inPage(
+    ({ useChatStore }) =>
+      new Promise<number>((resolve) => {
+        let updates = 0;
+        useChatStore.subscribe(() => updates++);
+        window.api.chat.onChunk(({ content }) => content === 'a4' && setTimeout(() => resolve(updates), 100));
+      }),
+  );
+  await state();
+  away.release();
+  expect(await lastChunk, 'updates caused by the other task').toBe(0);
+  expect(await state()).toMatchObject({ streamingContent: '', isStreaming: false, texts: [] });
+
+  const atOnce = await view.inPage(({ chat }, id) => {
+    void chat().selectConversation(id);
+    return chat();
+  }, a);
+  expect(atOnce).toMatchObject({ streamingContent: 'a1a2a3a4', isStreaming: true, messagesLoading: true });
+  back.release();
+  await shows({ texts: ['Go', 'a1a2a3a4a5'], streamingContent: '', isStreaming: false, toasts: [] });
+});
+
+test('many chunks make one update a frame, which redraws only the streaming text', async () => {
+  const id = await newTask();
+  await open(id);
+  const counts = await view.inPage(async ({ chat, useChatStore, renders }, conversationId) => {
+    const [transcript, updates] = [renders.transcript, [] as string[]];
+    useChatStore.subscribe((now) => updates.push(now.streamingContent));
+    for (const content of 'abcde') chat().appendStreamChunk({ conversationId, content });
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+    return { updates, transcriptRenders: renders.transcript - transcript };
+  }, id);
+  expect(counts).toEqual({ updates: ['abcde'], transcriptRenders: 0 });
+
+  await view.push(chat.onChunk, { conversationId: id, content: 'f' });
+  await shows({ streamingContent: 'abcdef' });
+});
+
+test('a message that arrives during a load stays, and the answer to an earlier selection is dropped', async () => {
+  const [a, b] = [await newTask(), await newTask()];
+  await view.call(conversation.appendSystem, a, 'Stored');
+  await open();
+  let delayed = delayMessages();
+  let selection = select(a);
+  await delayed.read;
+  await view.push(chat.onDone, { conversationId: a, message: await view.call(conversation.appendSystem, a, 'Late') });
+  delayed.release();
+  await selection;
+  expect((await state()).texts).toEqual(['Stored', 'Late']);
+
+  delayed = delayMessages();
+  selection = select(b);
+  await delayed.read;
+  await select(a);
+  delayed.release();
+  await selection;
+  expect(await state()).toMatchObject({ activeConversationId: a, texts: ['Stored', 'Late'] });
+
+  await view.call(conversation.appendSystem, a, 'Unannounced');
+  await view.inPage(({ chat }, ids) => Promise.all(ids.map(chat().reloadMessages)), [a, b]);
+  expect((await state()).texts).toEqual(['Stored', 'Late', 'Unannounced']);
+});
+
+test('a loading task has its own model and no plan; its failed load can be repeated, also without frames', async () => {
+  const [a, b] = [await newTask(), await newTask('local')];
+  await open(a);
+  await view.page.evaluate('window.requestAnimationFrame = () => 0');
+  const held = view.holdNext(conversation.getMessages);
+  const selection = select(b);
+  await held.arrived;
+  expect((await state()).activeModel).toBe('local');
+  expect(await view.inPage(({ usePlanStore }) => usePlanStore.getState().conversationId)).toBeNull();
+  held.refuse('');
+  await selection;
+  expect(await state()).toMatchObject({ messagesError: 'Could not load task messages', toolHistoryLoading: false });
+  await select(b);
+  expect(await state()).toMatchObject({ messagesError: null, messagesLoading: false });
+});
+
+test('a picked model is stored for every task, and marked only after an exchange', async () => {
+  const id = await newTask('other');
+  view.provider.script('Hello');
+  await open(id);
+  const pick = () => view.inPage(({ chat }) => chat().setModel('scripted'));
+  await pick();
+  expect((await view.call(conversation.get, id)).model).toBe('scripted');
+  await send('Hi');
+  await shows({ texts: ['Hi', 'Hello'], isStreaming: false });
+  await pick();
+  expect((await state()).texts).toEqual(['Hi', 'Hello', '— Switched to Scripted —']);
+});
+
+test('new tasks and the new-task screen keep nothing of the task before', async () => {
+  const id = await newTask('other');
+  await open();
+  const held = view.holdNext(tools.getCallsForConversation);
+  const selection = select(id);
+  await held.arrived;
+  await view.inPage(({ chat }) => chat().createConversation());
+  held.refuse('Too late');
+  await selection;
+  const fresh = { activeModel: 'scripted', toolHistoryLoading: false, toolHistoryError: null };
+  expect(await state()).toMatchObject(fresh);
+
+  view.refuseNext(tools.getCallsForConversation, 'Locked');
+  await select(id);
+  expect(await state()).toMatchObject({ activeModel: 'other', toolHistoryError: 'Locked' });
+  await view.inPage(({ chat }, id) => chat().deleteConversation(id), id);
+  expect(await state()).toMatchObject({ ...fresh, activeConversationId: null });
+});
+
+test('a fork is listed and selected', async () => {
+  const id = await newTask();
+  const message = await view.call(conversation.appendSystem, id, 'Seed');
+  await open(id);
+  const fork = await view.inPage(({ chat }, id) => chat().forkFromMessage(id), message.id);
+  expect(await state()).toMatchObject({ activeConversationId: fork, toasts: ['Fork created'] });
+  expect((await state()).conversations[0]).toMatchObject({ id: fork, forkedFromMessageId: message.id });
+});
+
+test('a long ledger comes in pages, after the messages are usable', async () => {
+  const id = await newTask();
+  await view.call(conversation.appendSystem, id, 'Stored');
+  await view.inBackEnd(({ db }, id) => {
+    db.getDb().exec(`
+      WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1234)
+      INSERT INTO tool_calls (id, tool_id, name, conversation_id, args_json, status, started_at)
+      SELECT 'c' || i, 't', 't', '${id}', '{}', iif(i = 1234, 'running', 'done'), 9e12 + i FROM n`);
+  }, id);
+  await open();
+  const held = view.holdNext(tools.getCallsForConversation);
+  const selection = select(id);
+  await held.arrived;
+  expect(await state()).toMatchObject({ texts: ['Stored'], messagesLoading: false, toolHistoryLoading: true });
+  held.release();
+  await selection;
+  expect(view.sent(tools.getCallsForConversation).map(([, , offset]) => offset)).toEqual([0, 500, 1000]);
+  expect((await state()).toolCalls).toHaveLength(1234);
+
+  // The ledger still calls the last one running.
+  const end = { callId: 'c1234', status: 'success', result: 'Whole', duration: 1 } as const;
+  await view.push(chat.onToolCallResult, { conversationId: id, ...end });
+  await view.inPage(({ chat }) => chat().refreshToolHistory());
+  expect((await state()).toolCalls.at(-1)).toMatchObject(end);
+});

@@ -1,0 +1,188 @@
+import { create } from 'zustand';
+import {
+  type BrokenMemoryLink,
+  firstFreeName,
+  type LegacyMemoryEntry,
+  type MemoryFile,
+  type MemoryType,
+  type MemoryWriteInput,
+  memorySlug,
+} from '#bridge';
+import { derived, toggled } from './lists';
+import { request, requestOrToast } from './request';
+
+export type MemoryCounts = Record<MemoryType | 'all', number>;
+
+/** A failure becomes a toast and a null or false answer. Only `importMemories` throws. */
+interface MemoryStore {
+  /** The memories by number, oldest first. */
+  memories: LegacyMemoryEntry[];
+  /** The same memories as files, the one changed last first. */
+  entries: MemoryFile[];
+  /** Those of the default project. */
+  brokenLinks: BrokenMemoryLink[];
+  loading: boolean;
+  /** Ids of `memories` by task, for the life of the window. */
+  pinnedByConversation: Record<string, number[]>;
+
+  loadMemories(): Promise<void>;
+  loadBrokenLinks(): Promise<void>;
+  receiveMemory(memory: LegacyMemoryEntry): void;
+  receiveChanged(entries: MemoryFile[]): void;
+
+  addMemory(text: string): Promise<LegacyMemoryEntry | null>;
+  updateMemory(id: number, text: string): Promise<void>;
+  /** Answers what it removed, which `restoreMemory` can add again. */
+  deleteMemory(id: number): Promise<LegacyMemoryEntry | null>;
+  restoreMemory(memory: LegacyMemoryEntry): Promise<void>;
+
+  /** Go on with the name in the answer, which may have gained a number. */
+  writeMemory(input: MemoryWriteInput): Promise<MemoryFile | null>;
+  deleteEntry(name: string): Promise<boolean>;
+  duplicateEntry(name: string): Promise<MemoryFile | null>;
+
+  clearAll(): Promise<void>;
+  exportMemories(): Promise<string | null>;
+  importMemories(json: string): Promise<void>;
+
+  toggleMemoryPin(conversationId: string, id: number): void;
+  isPinned(conversationId: string, id: number): boolean;
+  /** These two answer the same object until their sources change, so a selector may call them. */
+  pinnedForConversation(conversationId: string): LegacyMemoryEntry[];
+  countsByType(): MemoryCounts;
+}
+
+export const useMemoryStore = create<MemoryStore>((set, get) => ({
+  memories: [],
+  entries: [],
+  brokenLinks: [],
+  loading: false,
+  pinnedByConversation: {},
+
+  async loadMemories() {
+    set({ loading: true });
+    const [numbered, files] = await Promise.all([
+      requestOrToast(window.api.memory.list(), 'Failed to load memory'),
+      request(window.api.memory.list({})),
+    ]);
+    // One request answers both shapes: files when it is given a filter, numbered entries when not.
+    set({
+      ...(numbered.success && { memories: numbered.data as LegacyMemoryEntry[] }),
+      ...(files.success && { entries: files.data as MemoryFile[] }),
+      loading: false,
+    });
+    await get().loadBrokenLinks();
+  },
+
+  async loadBrokenLinks() {
+    const answer = await request(window.api.memory.listBrokenLinks());
+    if (answer.success) set({ brokenLinks: answer.data });
+  },
+
+  receiveMemory(memory) {
+    if (!get().memories.some(({ id }) => id === memory.id)) set({ memories: [...get().memories, memory] });
+  },
+
+  receiveChanged(entries) {
+    set({ entries });
+    void get().loadMemories();
+  },
+
+  async addMemory(text) {
+    if (!text.trim()) return null;
+    const answer = await requestOrToast(window.api.memory.add(text.trim()), 'Failed to add memory');
+    if (!answer.success) return null;
+    get().receiveMemory(answer.data);
+    void get().loadMemories();
+    return answer.data;
+  },
+
+  async updateMemory(id, text) {
+    if (!text.trim()) return;
+    const answer = await requestOrToast(window.api.memory.update(id, text.trim()), 'Failed to update memory');
+    if (!answer.success) return;
+    set({ memories: get().memories.map((memory) => (memory.id === id ? answer.data : memory)) });
+    void get().loadMemories();
+  },
+
+  async deleteMemory(id) {
+    const removed = get().memories.find((memory) => memory.id === id) ?? null;
+    set({ memories: get().memories.filter((memory) => memory !== removed) });
+    const { success } = await requestOrToast(window.api.memory.delete(id), 'Failed to delete memory');
+    const reload = get().loadMemories();
+    if (success) return removed;
+    await reload;
+    return null;
+  },
+
+  async restoreMemory({ content }) {
+    const { success } = await requestOrToast(window.api.memory.add(content), 'Failed to restore memory');
+    if (success) await get().loadMemories();
+  },
+
+  async writeMemory(input) {
+    const answer = await requestOrToast(window.api.memory.write(input), 'Failed to write memory');
+    if (!answer.success) return null;
+    await get().loadMemories();
+    return answer.data;
+  },
+
+  async deleteEntry(name) {
+    const { success } = await requestOrToast(window.api.memory.delete(name), 'Failed to delete memory');
+    if (success) await get().loadMemories();
+    return success;
+  },
+
+  async duplicateEntry(original) {
+    const { entries, writeMemory } = get();
+    const source = entries.find((entry) => entry.name === original);
+    if (!source) return null;
+    // The name is chosen as it will be stored. Were it cut or changed afterwards, the copy could replace a memory.
+    const isTaken = (slug: string) => entries.some((entry) => memorySlug(entry.name) === slug);
+    const name = firstFreeName(memorySlug(original), isTaken, '_copy');
+    return writeMemory({ name, type: source.type, description: source.description, body: source.body });
+  },
+
+  async clearAll() {
+    const { memories } = get();
+    set({ memories: [], entries: [], brokenLinks: [] });
+    const { success } = await requestOrToast(window.api.memory.clear(), 'Failed to clear memory');
+    if (!success) set({ memories });
+    await get().loadMemories();
+  },
+
+  async exportMemories() {
+    const answer = await requestOrToast(window.api.memory.export(), 'Failed to export memory');
+    return answer.success ? answer.data : null;
+  },
+
+  async importMemories(json) {
+    const list: unknown = JSON.parse(json);
+    if (!Array.isArray(list)) throw new Error('Import JSON must be an array');
+    const answer = await request(window.api.memory.import(list));
+    if (!answer.success) throw new Error(answer.error);
+    await get().loadMemories();
+  },
+
+  toggleMemoryPin(conversationId, id) {
+    const { pinnedByConversation: byTask } = get();
+    set({ pinnedByConversation: { ...byTask, [conversationId]: toggled(byTask[conversationId] ?? [], id) } });
+  },
+
+  isPinned: (conversationId, id) => get().pinnedByConversation[conversationId]?.includes(id) ?? false,
+  pinnedForConversation: (conversationId) =>
+    pinnedAmong(get().memories)(get().pinnedByConversation[conversationId] ?? NO_PINS),
+  countsByType: () => countsOf(get().entries),
+}));
+
+const NO_PINS: number[] = [];
+
+const pinnedAmong = derived((memories: LegacyMemoryEntry[]) =>
+  derived((pins: number[]) => pins.flatMap((pin) => memories.find(({ id }) => id === pin) ?? [])),
+);
+
+const countsOf = derived((entries: MemoryFile[]) => {
+  const counts: MemoryCounts = { all: entries.length, user: 0, feedback: 0, project: 0, reference: 0 };
+  for (const { type } of entries) counts[type]++;
+  return counts;
+});

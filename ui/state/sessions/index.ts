@@ -1,0 +1,3 @@
+export { navigateTaskHistory } from './history';
+export { partitionTaskRows, reconcileTaskRows } from './rows';
+export { useSessionsStore } from './store';

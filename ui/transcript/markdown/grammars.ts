@@ -1,0 +1,62 @@
+// The languages that are coloured. Each grammar is a file of its own, fetched when its language is first shown.
+
+import type { LanguageInput } from 'shiki/core';
+
+const GRAMMARS = {
+  javascript: () => import('shiki/langs/javascript.mjs'),
+  typescript: () => import('shiki/langs/typescript.mjs'),
+  python: () => import('shiki/langs/python.mjs'),
+  rust: () => import('shiki/langs/rust.mjs'),
+  go: () => import('shiki/langs/go.mjs'),
+  java: () => import('shiki/langs/java.mjs'),
+  c: () => import('shiki/langs/c.mjs'),
+  cpp: () => import('shiki/langs/cpp.mjs'),
+  csharp: () => import('shiki/langs/csharp.mjs'),
+  html: () => import('shiki/langs/html.mjs'),
+  css: () => import('shiki/langs/css.mjs'),
+  json: () => import('shiki/langs/json.mjs'),
+  yaml: () => import('shiki/langs/yaml.mjs'),
+  toml: () => import('shiki/langs/toml.mjs'),
+  markdown: () => import('shiki/langs/markdown.mjs'),
+  bash: () => import('shiki/langs/bash.mjs'),
+  shell: () => import('shiki/langs/shell.mjs'),
+  sql: () => import('shiki/langs/sql.mjs'),
+  jsx: () => import('shiki/langs/jsx.mjs'),
+  tsx: () => import('shiki/langs/tsx.mjs'),
+  svelte: () => import('shiki/langs/svelte.mjs'),
+  vue: () => import('shiki/langs/vue.mjs'),
+  ruby: () => import('shiki/langs/ruby.mjs'),
+  php: () => import('shiki/langs/php.mjs'),
+  swift: () => import('shiki/langs/swift.mjs'),
+  kotlin: () => import('shiki/langs/kotlin.mjs'),
+  lua: () => import('shiki/langs/lua.mjs'),
+  r: () => import('shiki/langs/r.mjs'),
+  dockerfile: () => import('shiki/langs/dockerfile.mjs'),
+  xml: () => import('shiki/langs/xml.mjs'),
+  graphql: () => import('shiki/langs/graphql.mjs'),
+  diff: () => import('shiki/langs/diff.mjs'),
+} satisfies Record<string, LanguageInput>;
+
+const ALIASES: Record<string, LanguageInput> = {
+  js: GRAMMARS.javascript,
+  cjs: GRAMMARS.javascript,
+  mjs: GRAMMARS.javascript,
+  ts: GRAMMARS.typescript,
+  cts: GRAMMARS.typescript,
+  mts: GRAMMARS.typescript,
+  py: GRAMMARS.python,
+  rs: GRAMMARS.rust,
+  cs: GRAMMARS.csharp,
+  yml: GRAMMARS.yaml,
+  md: GRAMMARS.markdown,
+  sh: GRAMMARS.shell,
+  zsh: GRAMMARS.shell,
+  shellscript: GRAMMARS.shell,
+  rb: GRAMMARS.ruby,
+  kt: GRAMMARS.kotlin,
+  kts: GRAMMARS.kotlin,
+  docker: GRAMMARS.dockerfile,
+  gql: GRAMMARS.graphql,
+};
+
+export const grammars = new Map(Object.entries({ ...GRAMMARS, ...ALIASES }));
