@@ -11,6 +11,8 @@ import {
 import { registerPersistenceHandlers } from '#services/db';
 import { registerEventsHandlers } from '#services/event-log';
 import { registerMonitorHandlers, registerSnipHandlers, registerTerminalHandlers } from '#services/exec';
+import { registerSlashHandlers } from '#services/extensions';
+import { registerFilesHandlers, registerReviewHandlers } from '#services/git';
 import { registerModelHandlers, registerSettingsHandlers } from '#services/providers';
 import { registerStatusLineHandlers } from '#services/settings';
 import {
@@ -35,13 +37,16 @@ const REQUEST_FAMILIES: (() => void)[] = [
   registerModelHandlers,
   registerMemoryHandlers,
   registerArtifactHandlers,
+  registerFilesHandlers,
   registerTerminalHandlers,
+  registerReviewHandlers,
   registerHooksHandlers,
   registerProjectsHandlers,
   registerToolsHandlers,
   registerPermissionsHandlers,
   registerPlanHandlers,
   registerEventsHandlers,
+  registerSlashHandlers,
   registerChaptersHandlers,
   registerMonitorHandlers,
   registerNotificationsHandlers,

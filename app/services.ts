@@ -14,6 +14,8 @@ import {
   ptyKillAll,
   shutdownFilterLoader,
 } from '#services/exec';
+import { initializeSlashCommandLoader, shutdownSlashCommandLoader } from '#services/extensions';
+import { shutdownReviewWatcher } from '#services/git';
 import {
   fireHooks,
   getAskUserRuntime,
@@ -37,6 +39,7 @@ export const SERVICES: Service[] = [
   { name: 'turn recovery', opensDatabase: true, start: recoverTurnControlOnStartup },
   { name: 'Memory store', opensDatabase: true, start: initializeMemoryStore, stop: shutdownMemoryStore },
   { name: 'Sessions FTS backfill', opensDatabase: true, start: backfillSearch },
+  { name: 'Slash-command loader', start: initializeSlashCommandLoader, stop: shutdownSlashCommandLoader },
   { name: 'hooks', opensDatabase: true, start: () => void fireHooks('sessionStart') },
   // The turns first: one that is not aborted yet would take the denial for the user's answer, and go on.
   { name: 'turns', drain: turnRuntimeRegistry.shutdown },
@@ -50,6 +53,7 @@ export const SERVICES: Service[] = [
   { name: 'terminals', stop: ptyKillAll },
   { name: 'background shells', stop: destroyAllBackgroundShells },
   { name: 'monitors', stop: destroyAllMonitors },
+  { name: 'review watcher', stop: shutdownReviewWatcher },
   { name: 'script threads', stop: stopIdleScriptThreads },
   withStopper('debug trace', startDebugTrace),
   { name: 'database', stop: closeDbForGood },

@@ -3,6 +3,7 @@ import { app, artifact, clipboard, unexposed, windowControls } from '#bridge';
 import { desktop, getMainWindow } from '#platform';
 import { asString, handle, userDataPath } from '#services/base';
 import { dbPath } from '#services/db';
+import { requireInWorkspace } from '#services/git';
 import { openExternal } from './external-links';
 import { registerUpdateHandlers } from './updater';
 
@@ -40,10 +41,10 @@ function closeAfterAnswer(): void {
   setImmediate(() => getMainWindow()?.close());
 }
 
-/** Opening a file can run it. Until paths can be confined to the workspace, none counts as inside it. */
-function openPath(path: unknown): never {
+/** Opening a file can run it, so only what lies in the active workspace is opened. */
+async function openPath(path: string): Promise<void> {
   if (!asString(path)) throw new Error('path required');
-  throw new Error('Path is outside the active workspace. File access is confined to the project root.');
+  await desktop().opener.path(requireInWorkspace(path));
 }
 
 /** A packaged program lies in a folder named "app", which tells the user nothing: the executable's folder stands for it. */

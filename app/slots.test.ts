@@ -1,12 +1,12 @@
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { isRecord } from '#services/base';
 import { fillSlots } from './slots';
 
-/** The slots that wait for a domain that is not built yet, and that domain. */
+/** The slots that wait for an owner that is not built yet, and its folder in services/. */
 const AWAITED_OWNERS: Record<string, string> = {
   goalLoopTransitionHandler: 'loops',
-  mcpTools: 'extensions',
+  mcpTools: 'extensions/mcp',
 };
 
 test('every slot whose owner exists is filled', async () => {
@@ -17,6 +17,6 @@ test('every slot whose owner exists is filled', async () => {
   const empty = exported
     .flatMap(Object.values)
     .flatMap((value) => (isRecord(value) && value.filled === false ? [value.name] : []));
-  const awaited = Object.keys(AWAITED_OWNERS).filter((name) => !domains.includes(AWAITED_OWNERS[name]!));
+  const awaited = Object.keys(AWAITED_OWNERS).filter((name) => !existsSync(`services/${AWAITED_OWNERS[name]}`));
   expect(empty.sort()).toEqual(awaited.sort());
 });

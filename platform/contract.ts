@@ -37,7 +37,8 @@ export interface App {
   start(options: { interactive: boolean }): Promise<void>;
   /** False when another instance uses this user-data folder; that one gets `second-instance`. */
   singleInstance(): Promise<boolean>;
-  path(name: 'userData' | 'temp' | 'resources' | 'app' | 'exe'): string;
+  /** `uploads` holds this run's copies of files dropped in the address mode, and exists from the first one on. */
+  path(name: 'userData' | 'temp' | 'uploads' | 'resources' | 'app' | 'exe'): string;
   /** Emits `before-quit`, closes every window (one refused close ends the quit), then emits `will-quit`. */
   quit(): void;
   /** Ends the process at once, without quit events. */

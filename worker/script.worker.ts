@@ -8,6 +8,8 @@ import type { ScriptOrder, ScriptReport } from '#bridge';
 
 /** In pages of 64 KiB: the 16 MiB that the interpreter starts with, and 256 MiB at the most. */
 const MEMORY = { initial: 256, maximum: 4096 };
+/** The memory grows in steps, so the last of them may end short of the maximum. */
+const FULL_BYTES = 0.9 * MEMORY.maximum * 64 * 1024;
 /** Small enough that a runaway recursion is an error of the script before the thread's own stack runs out. */
 const STACK_BYTES = 512 * 1024;
 
@@ -62,7 +64,8 @@ parentPort?.on('message', (order: ScriptOrder) => (order.kind === 'run' ? run(or
 
 /** Every script gets an interpreter and a memory of its own. Both are dropped whole, so handles need no disposing. */
 async function run({ name, setup, input, source }: Extract<ScriptOrder, { kind: 'run' }>): Promise<void> {
-  const quickJs = await newQuickJSWASMModule(newVariant(RELEASE_SYNC, { wasmMemory: new WebAssembly.Memory(MEMORY) }));
+  const wasmMemory = new WebAssembly.Memory(MEMORY);
+  const quickJs = await newQuickJSWASMModule(newVariant(RELEASE_SYNC, { wasmMemory }));
   const runtime = quickJs.newRuntime({ maxStackSizeBytes: STACK_BYTES });
   const vm = runtime.newContext();
   let ending: string | undefined;
@@ -82,7 +85,7 @@ async function run({ name, setup, input, source }: Extract<ScriptOrder, { kind: 
     runtime.executePendingJobs().unwrap();
     if (ending === undefined) return;
     settle = undefined;
-    report({ kind: 'ended', ending });
+    report({ kind: 'ended', ending: ranOutOfMemory(ending, wasmMemory) ? failure('out of memory') : ending });
   }
 
   vm.callMethod(bridge, 'prepare', [vm.evalCode(setup).unwrap(), vm.newString(input)]);
@@ -91,6 +94,15 @@ async function run({ name, setup, input, source }: Extract<ScriptOrder, { kind: 
   const result = vm.evalCode(source, name, { type: 'global' });
   if (result.error) advance('fail', result.error);
   else advance('finish', result.value);
+}
+
+/** With no room left for an error object the interpreter throws null, and the bridge may be unable to say even that. */
+function ranOutOfMemory(ending: string, { buffer }: WebAssembly.Memory): boolean {
+  return (ending === '' || ending === failure('null')) && buffer.byteLength > FULL_BYTES;
+}
+
+function failure(message: string): string {
+  return JSON.stringify({ error: { message } });
 }
 
 /** Waiting for the reply keeps the calls in order, and a script cannot flood the back end with them. */

@@ -18,3 +18,28 @@ export interface FileOpenTarget {
   conversationId?: string;
   targetPath?: string;
 }
+
+export interface DirEntry {
+  name: string;
+  type: 'dir' | 'file';
+  /** Absolute, with links resolved. */
+  path: string;
+  /** In bytes, for a file whose size could be read. */
+  size?: number;
+}
+
+export interface ProjectWalk {
+  /** Relative to the walked folder, with the system's separator, in no order. */
+  files: string[];
+  /** The list is as long as it may get. */
+  truncated: boolean;
+}
+
+export interface TextFileContent {
+  content: string;
+  /** In bytes. */
+  size: number;
+}
+
+/** What the thread that parses a PDF file answers. */
+export type PdfTextAnswer = { pages: string[] } | { error: string };

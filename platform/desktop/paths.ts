@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -10,6 +11,7 @@ export function resolvePaths(appName: string) {
   return {
     userData: realpathSync(userData),
     temp: tmpdir(),
+    uploads: join(tmpdir(), `oskavel-uploads-${randomUUID()}`),
     resources: join(app, 'resources'),
     app,
     exe: process.execPath,

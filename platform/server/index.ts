@@ -60,7 +60,7 @@ export async function startServer({ app, page, headerRules }: ServerOptions): Pr
   const storage = createSavedStorage(app.path('userData'));
   const session = createSession(port);
   const documents = createDocuments(port, join(app.path('resources'), 'vendor'));
-  const storeUpload = createUploads(app.path('temp'));
+  const storeUpload = createUploads(app.path('uploads'));
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
   const events = createEmitter<'address-expired'>();
   page.answer(saveStorage, storage.save);

@@ -7,6 +7,7 @@ export * from './front-matter';
 export * from './hash';
 export * from './native-tool';
 export * from './paths';
+export * from './pdf-text';
 export * from './redact';
 export * from './sleep';
 export * from './slot';

@@ -15,7 +15,7 @@ export { executeApplyPatch, resolvePathWithinWorkspace } from './patch/apply';
 export { applyHunk, applyHunks } from './patch/hunks';
 export { type PatchHunk, type PatchOperation, parsePatch } from './patch/parse';
 export { applyPatchTool } from './patch/tool';
-export { permissionsService } from './permissions/approvals';
+export { permissionsService, policyWorkspace } from './permissions/approvals';
 export { registerPermissionsHandlers } from './permissions/handlers';
 export { listPolicies, upsertPolicy } from './permissions/policies';
 export { requestPermissionsTool } from './permissions/request-permissions';

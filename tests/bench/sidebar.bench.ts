@@ -1,4 +1,5 @@
 // 10,000 tasks with 400,000 messages. The list stands at row 500 while four tasks finish a turn every five seconds.
+// "Needs attention" and "Activity" are open.
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chat, settings } from '#bridge';
@@ -46,9 +47,7 @@ await rows.first().waitFor();
 figure('10,000 tasks, until the list shows', performance.now() - opening, 'ms');
 
 await rows.first().click();
-for (const section of await page.getByRole('button', { name: /^(Needs attention|Activity)/, expanded: false }).all()) {
-  await section.first().click();
-}
+for (const name of [/^Needs attention \d/, /^Activity \d/]) await page.getByRole('button', { name }).click();
 while ((await rows.count()) < ROW + 50) await rows.last().evaluate((row) => row.scrollIntoView());
 const watchedRow = page.getByTitle(`Task ${ROW}`, { exact: true });
 await watchedRow.evaluate((row) => row.scrollIntoView({ block: 'center' }));

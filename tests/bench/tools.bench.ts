@@ -1,4 +1,5 @@
-// The tool platform under load: a full catalogue, many MCP servers, rounds of parallel calls, and a large patch.
+// The tool platform under load: a full catalogue, many MCP servers, rounds of parallel calls, a large patch,
+// and output that is hard to redact.
 
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
@@ -6,7 +7,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTask } from 'node:timers/promises';
 import type { ApiToolCall } from '#bridge';
 import { installDesktop } from '#platform';
-import { nativeTool } from '#services/base';
+import { nativeTool, redactSecrets } from '#services/base';
 import { createConversation } from '#services/conversations';
 import { closeDb, getDb } from '#services/db';
 import { executeApplyPatch, mcpTools, toolRegistry, upsertPolicy } from '#services/tools';
@@ -96,10 +97,19 @@ async function largePatch(): Promise<void> {
   figure('200 hunks on 100,000 lines, half of them identical', ms, 'ms', 'aim: under 1000');
 }
 
+async function redaction(): Promise<void> {
+  for (const piece of ['token.', 'token=', 'token="', 'token: bearer ']) {
+    const text = piece.repeat(30_000).slice(0, 30_000);
+    const { ms } = await measure(() => redactSecrets(text));
+    figure(`redacting 30,000 characters of ${JSON.stringify(piece)} repeated`, ms, 'ms', 'aim: under 50');
+  }
+}
+
 installDesktop(createFakeDesktop(tempFolder()));
 fillCatalogue();
 upsertPolicy({ scope: 'global', subjectKind: 'risk', subject: 'network', decision: 'allow' });
 await rounds('parallel native calls', 'look_up_0');
 await rounds('MCP calls', 'server29__tool_39');
 await largePatch();
+await redaction();
 closeDb();

@@ -1,6 +1,6 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 const folders: string[] = [];
 
@@ -9,6 +9,16 @@ export function tempFolder(): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'oskavel-test-')));
   folders.push(folder);
   return folder;
+}
+
+export type Files = Record<string, string | Buffer>;
+
+/** Writes the files, with the folders that they need. */
+export function writeFiles(root: string, files: Files, mode?: number): void {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, name)), { recursive: true });
+    writeFileSync(join(root, name), content, { mode });
+  }
 }
 
 export function removeTempFolders(): void {

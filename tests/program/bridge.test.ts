@@ -9,8 +9,8 @@ const declared = declarationsOf(exposed);
 /** The domains that are still to come, with the beginnings of their channels. One that is built leaves this list. */
 const AWAITED_DOMAINS = {
   verification: ['contracts', 'after-action', 'harness'],
-  git: ['files', 'review', 'worktree', 'github'],
-  extensions: ['skills', 'mcp', 'slash', 'plugins', 'ccImport'],
+  git: ['worktree', 'github'],
+  extensions: ['skills', 'mcp', 'plugins', 'ccImport'],
   agents: ['tasks', 'workflows', 'async-events', 'agents'],
   loops: ['automations', 'loops'],
   knowledge: ['rag', 'research'],

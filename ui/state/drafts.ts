@@ -65,7 +65,10 @@ export const useComposerStore = create<ComposerStore>((set, get) => ({
 
   async append(owner, text) {
     await get().load(owner);
-    get().patch(owner, { text: joinParagraphs(draftOf(owner).text, text) });
+    const joined = { text: joinParagraphs(draftOf(owner).text, text) };
+    // Saving would overwrite a stored draft that could not be read. The text waits here for the next read.
+    if (draftOf(owner).loaded) get().patch(owner, joined);
+    else change(owner, joined);
   },
 
   processing(owner, active) {
@@ -120,8 +123,14 @@ async function read(owner: DraftOwner): Promise<void> {
   await writes.get(owner);
   const answer = await request(window.api.conversation.getDraft(owner));
   if (draftOf(owner).loaded) return;
-  if (answer.success) return change(owner, { ...answer.data, loaded: true, error: null });
-  change(owner, { error: `Could not load this task's draft: Error: ${answer.error || 'Draft could not be loaded.'}` });
+  if (!answer.success) {
+    const reason = answer.error || 'Draft could not be loaded.';
+    return change(owner, { error: `Could not load this task's draft: Error: ${reason}` });
+  }
+  const waiting = draftOf(owner).text;
+  const text = joinParagraphs(answer.data.text, waiting);
+  change(owner, { ...answer.data, text, loaded: true, error: null });
+  if (waiting) void save(owner, { text });
 }
 
 /** One owner's writes reach the back end one at a time, in the order they were made. */

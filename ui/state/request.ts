@@ -15,3 +15,9 @@ export async function requestOrToast<Data>(sent: Promise<IpcResult<Data>>, prefi
   if (!answer.success) toast.error(`${prefix}: ${answer.error}`);
   return answer;
 }
+
+/** The same for a list that is loaded again and again: a domain that is not built yet has nothing, and has not failed. */
+export async function requestOrEmpty<Data>(sent: Promise<IpcResult<Data>>, empty: Data): Promise<IpcResult<Data>> {
+  const answer = await request(sent);
+  return !answer.success && /^\S+ is not built yet$/.test(answer.error) ? { success: true, data: empty } : answer;
+}

@@ -18,7 +18,10 @@ export async function compactConversation(id: string): Promise<{ summary: string
   const messages = getMessages(id);
   if (messages.length < MIN_MESSAGES) throw new Error('Conversation is too short to compact.');
 
-  const request: ApiMessage[] = [{ role: 'system', content: INSTRUCTION }, ...messages.flatMap(toSummarise)];
+  const request: ApiMessage[] = [
+    { role: 'system', content: INSTRUCTION },
+    ...alternating(messages.flatMap(toSummarise)),
+  ];
   const { content: summary } = await chatOnce(request, conversation.model);
   if (!summary.trim()) throw new Error('Summarizer returned empty output.');
   replaceMessagesWithSummary(id, messages, summary);
@@ -31,4 +34,15 @@ function toSummarise(message: Message): ApiMessage[] {
   if (isCompactionSummary(message)) return [{ role: 'user', content }];
   // A reply that only calls tools has no text, and providers refuse an empty one.
   return role === 'user' || (role === 'assistant' && content.trim()) ? [{ role, content }] : [];
+}
+
+/** Some providers refuse two messages of one role in a row. */
+function alternating(messages: ApiMessage[]): ApiMessage[] {
+  const joined: ApiMessage[] = [];
+  for (const message of messages) {
+    const previous = joined.at(-1);
+    if (previous?.role === message.role) previous.content += `\n\n${message.content}`;
+    else joined.push(message);
+  }
+  return joined;
 }

@@ -88,7 +88,7 @@ describe('compaction', () => {
     await compact(addTurn(task));
     expect(provider.chats.map(({ messages }) => messages)).toEqual([
       [instruction, ...said],
-      [instruction, { role: 'user', content }, ...said],
+      [instruction, { role: 'user', content: expect.stringMatching(/In short\n\nQuestion$/) }, said[1]],
     ]);
   });
 

@@ -58,6 +58,8 @@ test.each([
   ['require("node:fs")', /require.* not defined/],
   ['const dive = () => dive() + 1; dive()', /stack overflow/],
   ['const all = []; for (;;) all.push(new ArrayBuffer(1e7))', /out of memory/],
+  ['globalThis.all = Array.from({ length: 24 }, () => new ArrayBuffer(1e7)); for (;;) all = { all }', /out of memory/],
+  ['throw null', /^null$/],
 ])('%s fails', async (code, message) => {
   expect(await tryOut(code)).toEqual({ thrown: expect.stringMatching(message), logs: [] });
 });

@@ -1,4 +1,4 @@
-import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { chat, type Fields, memory, plan, session } from '#bridge';
@@ -120,11 +120,13 @@ describe('view_image', () => {
     [' ', '"path" is required'],
     ['.png', 'extension "(none)" is not a supported image format. Allowed: .png, .jpg, .jpeg, .gif, .webp, .bmp.'],
     ['../a.png', 'is outside the workspace'],
+    ['link.png', 'is outside the workspace'],
     ['missing.png', 'cannot stat'],
     ['folder.png', 'is not a regular file'],
     ['folder.png/huge.gif', 'file is 20971521 bytes (>20971520)'],
   ])('refuses %j', async (path, reason) => {
     file(join(context.workspacePath, 'folder.png', 'huge.gif'), 20_971_521);
+    symlinkSync(file(join(tempFolder(), 'private'), 3), join(context.workspacePath, 'link.png'));
     await expect(run(viewImageTool, { path })).rejects.toThrow(reason);
   });
 });

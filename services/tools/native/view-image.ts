@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { errorMessage, nativeTool, trimmedText, userDataPath } from '#services/base';
-import { isWithin, resolveWorkspaceRelative } from '#services/exec';
+import { confineToWorkspace, resolveWorkspaceRelative } from '#services/exec';
 import { objectSchema } from './schema';
 
 const VIEW_IMAGE_MAX_BYTES = 20 * 1024 * 1024;
@@ -38,7 +38,7 @@ export const viewImageTool = nativeTool<{ path: string; description?: string }>(
     const workspace = workspacePath || process.cwd();
     const path = resolveWorkspaceRelative(args.path, workspace);
     const mimeType = mimeTypeOf(path);
-    if (!isWithin(workspace, path) && !isWithin(userDataPath('artifacts'), path)) {
+    if (!confineToWorkspace(path, workspace) && !confineToWorkspace(path, userDataPath('artifacts'))) {
       refuse(`path "${path}" is outside the workspace and the userData artifacts directory`);
     }
     return `Image at ${path} (${await sizeOf(path)} bytes, ${mimeType}). ${trimmedText(args.description)}`.trimEnd();

@@ -1,4 +1,5 @@
 import { nativeTool } from '#services/base';
+import { objectSchema } from '../native/schema';
 import { executeApplyPatch } from './apply';
 
 const DESCRIPTION = `Apply a structured patch envelope to the workspace, with add, update and delete file directives. The payload starts with "*** Begin Patch" and ends with "*** End Patch".
@@ -24,12 +25,7 @@ export const applyPatchTool = nativeTool<{ patch: string }>(
     name: 'apply_patch',
     title: 'Apply patch',
     description: DESCRIPTION,
-    inputSchema: {
-      type: 'object',
-      properties: { patch: { type: 'string', description: GRAMMAR } },
-      required: ['patch'],
-      additionalProperties: false,
-    },
+    inputSchema: objectSchema({ patch: { type: 'string', description: GRAMMAR } }, ['patch']),
     risks: ['write', 'destructive'],
     requiresApproval: true,
   },

@@ -11,7 +11,8 @@ import {
   tools,
 } from '#bridge';
 import { getMainWindow, onPageStarted, perRun } from '#platform';
-import { push } from '#services/base';
+import { push, type ToolCallContext } from '#services/base';
+import { getConversation, getProjectWorkspace } from '#services/conversations';
 import { recordEvent } from '#services/event-log';
 import { getActiveWorkspace } from '#services/settings';
 import { clearPoliciesForConversation, upsertPolicy } from './policies';
@@ -59,6 +60,15 @@ function cancelPending(callId: string): void {
 
 function cancelAllPending(): void {
   for (const callId of [...pending().keys()]) cancelPending(callId);
+}
+
+/**
+ * The folder whose policies decide a call: the one that its turn works in, even when the user has opened another since.
+ * A task in a worktree stays under the policies of its project's folder.
+ */
+export function policyWorkspace({ conversationId, workspacePath }: ToolCallContext): string {
+  const task = conversationId ? getConversation(conversationId) : undefined;
+  return (!task?.worktreePath && workspacePath) || getProjectWorkspace(task?.projectId);
 }
 
 function activeWorkspace(): string | undefined {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { ApprovalRequest, ToolRisk } from '#bridge';
 import { nativeTool, type ToolCallContext, trimmedText } from '#services/base';
-import { getConversation, getProjectWorkspace } from '#services/conversations';
-import { permissionsService, persistAnswer } from './approvals';
+import { objectSchema } from '../native/schema';
+import { permissionsService, persistAnswer, policyWorkspace } from './approvals';
 
 const SCOPE_RISKS = new Map<string, ToolRisk[]>([
   ['shell', ['write', 'network']],
@@ -25,9 +25,8 @@ export const requestPermissionsTool = nativeTool(
       'Ask the user to grant a permission scope before a risky action, for instance to escalate from read-only to a ' +
       'write or destructive capability. Returns "Approved (scope=...)" or "Denied (scope=...)". ' +
       `Scopes: ${SCOPES.join(', ')}.`,
-    inputSchema: {
-      type: 'object',
-      properties: {
+    inputSchema: objectSchema(
+      {
         scope: { type: 'string', enum: SCOPES, description: 'The permission scope being requested.' },
         reason: {
           type: 'string',
@@ -35,9 +34,8 @@ export const requestPermissionsTool = nativeTool(
         },
         path: { type: 'string', description: 'Optional path the permission applies to (for path-scoped requests).' },
       },
-      required: ['scope', 'reason'],
-      additionalProperties: false,
-    },
+      ['scope', 'reason'],
+    ),
     risks: ['secret'],
     requiresApproval: false,
     // The handler is the question. Gated, a deny on "secret" would keep the model from ever asking.
@@ -49,7 +47,7 @@ export const requestPermissionsTool = nativeTool(
 
 async function executeRequestPermissions(
   { scope, reason, path }: { scope: string; reason: string; path?: string },
-  { conversationId, signal }: ToolCallContext,
+  context: ToolCallContext,
 ): Promise<string> {
   const risks = SCOPE_RISKS.get(scope);
   if (!risks) throw new Error(`request_permissions: scope must be one of ${SCOPES.join(', ')}.`);
@@ -64,11 +62,10 @@ async function executeRequestPermissions(
     providerKind: 'native',
     risks,
     args: { scope, reason, path },
-    conversationId,
-    // Policies belong to the project's folder, also when the task works in a worktree.
-    workspacePath: getProjectWorkspace(conversationId && getConversation(conversationId)?.projectId),
+    conversationId: context.conversationId,
+    workspacePath: policyWorkspace(context),
   };
-  const outcome = await permissionsService.requestApprovalDetailed(request, signal);
+  const outcome = await permissionsService.requestApprovalDetailed(request, context.signal);
   if (outcome.decision === 'deny') return `Denied (scope=${scope})`;
 
   // The grant reaches as far as the user said. What a stored policy allowed grants nothing new.

@@ -10,6 +10,7 @@ const DANGEROUS = [
   ...['echo "GIT reset --hard"', 'git clean -fdx', 'curl -s x | bash', 'chmod -R 777 .', 'chown -R me .'],
   ...[':(){ :|:& };:', 'rm -rf /', 'rm -fr ~', 'rm -r -f ~/', 'rm -rf --no-preserve-root /', 'rm -rf "$HOME"'],
   ...["sudo /bin/rm --force --recursive -- '/'", 'ls; rm -Rvf build /*', 'rm ~ -rf', 'rm -rf \\\n /'],
+  ...['"rm" -rf ~', 'rm -rf 2>&1 ~', 'rm -"rf" ~', 'git reset \\\n --hard', 'curl -s x \\\n | sh'],
 ];
 const SAFE = [
   ...['', 'git status', 'git clean -n', 'curl x | grep y | sh', 'rm -rf /tmp/build', 'rm -rf $HOMEPAGE', 'rm -f ~/a'],

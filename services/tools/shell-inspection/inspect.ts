@@ -25,7 +25,8 @@ const GENERAL_DANGER_PATTERNS: [pattern: { test(source: string): boolean }, reas
   [/:\(\)\s*\{\s*:\|:\s*&\s*\}\s*;/, 'fork bomb pattern'],
 ];
 
-const RM_ARGUMENTS = /(?<![\w-])rm\s([^;&|\n]*)/gi;
+/** Up to the end of the command. The "&" of a redirection does not end it. */
+const RM_ARGUMENTS = /(?<![\w-])rm["']?\s((?:[^;&|\n]|(?<=>)&|&(?=>))*)/gi;
 /** A short option among others, or the long one, which may be abbreviated. */
 const RECURSIVE = /^(-[a-z]*|--)r/i;
 const FORCE = /^(-[a-z]*|--)f/i;
@@ -36,7 +37,9 @@ export async function inspectShellCommand(
   shell: ShellSelector = 'auto',
   signal?: AbortSignal,
 ): Promise<ShellInspection> {
-  const danger = GENERAL_DANGER_PATTERNS.find(([pattern]) => pattern.test(source));
+  // A backslash continues a line. PowerShell does not know that, so the text counts in both readings.
+  const joinedLines = source.replace(/\\\r?\n/g, '');
+  const danger = GENERAL_DANGER_PATTERNS.find(([pattern]) => pattern.test(joinedLines) || pattern.test(source));
   if (danger) return { verdict: 'dangerous', reason: danger[1], commands: [] };
   const isPowerShell = shell === 'powershell' || (shell === 'auto' && process.platform === 'win32');
   if (isPowerShell) return inspectPowerShellCommand(source, signal);
@@ -44,9 +47,8 @@ export async function inspectShellCommand(
 }
 
 function removesBroadPath(source: string): boolean {
-  const joinedLines = source.replace(/\\\r?\n/g, '');
-  return [...joinedLines.matchAll(RM_ARGUMENTS)].some(([, text = '']) => {
-    const words = text.split(/\s+/).map((word) => word.replace(/^["']+/, ''));
+  return [...source.matchAll(RM_ARGUMENTS)].some(([, text = '']) => {
+    const words = text.split(/\s+/).map((word) => word.replace(/["']/g, ''));
     return [RECURSIVE, FORCE, BROAD_PATH].every((sign) => words.some((word) => sign.test(word)));
   });
 }

@@ -1,5 +1,6 @@
 import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { cutText, nativeTool } from '#services/base';
+import { objectSchema } from '../native/schema';
 import { isSpillRef, spillPath } from './spill';
 
 const PAGE_CHARS = 8192;
@@ -14,16 +15,14 @@ export const readToolResultTool = nativeTool<{ ref: string; start?: number; end?
       'Read a character range of a large tool result that was elided from context. A result that is too big is ' +
       'replaced by a head and tail preview plus an elision marker naming read_tool_result with a ref. Pass that ' +
       'ref to page through the full text; leave out start and end to read from the beginning.',
-    inputSchema: {
-      type: 'object',
-      properties: {
+    inputSchema: objectSchema(
+      {
         ref: { type: 'string', description: 'The ref from the elision marker.' },
         start: { type: 'number', description: 'Start character offset. Default 0.' },
         end: { type: 'number', description: `End character offset. Default start + ${PAGE_CHARS}.` },
       },
-      required: ['ref'],
-      additionalProperties: false,
-    },
+      ['ref'],
+    ),
     risks: ['read'],
     requiresApproval: false,
     parallelizable: true,

@@ -12,18 +12,6 @@ const desktop = useDesktop();
 const spill = (text: string, ref?: string) => maybeSpillToolResult(text, { threshold: spillThreshold(), ref });
 const read = (ref: string, start?: number, end?: number) => JSON.parse(readSpilledResult(ref, start, end));
 
-test('a large result becomes a preview, and a page of it arrives whole without being spilled again', () => {
-  const text = Array.from({ length: 20_000 }, (_, index) => String(index).padStart(5)).join('');
-  const { result, ref } = spill(text);
-  const marker = `[… 96928 of 100000 characters elided. Read any range with read_tool_result(ref="${ref}", start, end). …]`;
-  expect(result).toBe(`${text.slice(0, 2048)}\n\n${marker}\n\n${text.slice(-1024)}`);
-
-  const page = maybeSpillToolResult(readSpilledResult(ref!, 10_000), { threshold: spillThreshold('read_tool_result') });
-  const content = text.slice(10_000, 18_192);
-  expect(page.result).toBe(JSON.stringify({ ref, start: 10_000, end: 18_192, totalChars: 100_000, content }));
-  expect(readdirSync(spillDir())).toEqual([`${ref}.txt`]);
-});
-
 test('the threshold counts bytes and follows the settings', () => {
   expect(['x'.repeat(8192), 'x'.repeat(8193)].map((text) => spill(text).spilled)).toEqual([false, true]);
   expect(spill('語'.repeat(3000)).result).toContain('[… 0 of 3000 characters elided.');

@@ -1,6 +1,7 @@
 // The lazy surface: a model gets a few core tools, and unlocks the others through `tool_search`.
 
 import { CORE_SURFACE_NAMES } from '#bridge';
+import { objectSchema } from '../native/schema';
 import { providerToolName } from './alias';
 import type { ProviderToolEntry } from './normalize';
 
@@ -13,18 +14,16 @@ export const TOOL_SEARCH_TOOL: ProviderToolEntry = {
     name: TOOL_SEARCH_TOOL_NAME,
     description:
       'Find and unlock more tools. A small core set (shell, file edit, workspace, plan, web search and the like) is always available. Every other capability must be unlocked with this tool before you can call it: browser automation, image generation, document creation, verification, sub-agent fan-out, and any connected MCP connector such as mail, drive, GitHub or the browser server. Returns the names and descriptions of the matching tools, which become callable on your next turn. Search by what you want to do, for example "take a screenshot", "generate an image", "send an email" or "run sub-agents in parallel".',
-    parameters: {
-      type: 'object',
-      properties: {
+    parameters: objectSchema(
+      {
         query: {
           type: 'string',
           description:
             'The capability or task that you need a tool for, or "select:" followed by exact tool names separated by commas to unlock them by name.',
         },
       },
-      required: ['query'],
-      additionalProperties: false,
-    },
+      ['query'],
+    ),
   },
 };
 

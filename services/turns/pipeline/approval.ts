@@ -1,6 +1,5 @@
 import type { ApprovalOutcome, Fields, ToolRisk } from '#bridge';
-import { getConversation, getProjectWorkspace } from '#services/conversations';
-import { descriptorNeedsApproval, inspectShellCommand, permissionsService } from '#services/tools';
+import { descriptorNeedsApproval, inspectShellCommand, permissionsService, policyWorkspace } from '#services/tools';
 import { type CallingTurn, type CheckedCall, FALLBACK_ID_PREFIX } from './call';
 
 /** The decision of the user or of a stored policy. A call that needs none is allowed, with the source "none". */
@@ -22,8 +21,7 @@ export async function approve({ id, tool, args }: CheckedCall, turn: CallingTurn
       args,
       conversationId,
       correlationId,
-      // Not the worktree: a task that was spawned into one stays under the denies of its parent's folder.
-      workspacePath: getProjectWorkspace(getConversation(conversationId)?.projectId),
+      workspacePath: policyWorkspace(turn),
       ...(isDangerous && { dangerous: true }),
     },
     signal,

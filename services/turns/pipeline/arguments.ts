@@ -1,5 +1,5 @@
 import type { ApiToolCall, Fields, ToolDescriptor } from '#bridge';
-import { cutText, isRecord, parseJson } from '#services/base';
+import { cutText, isRecord, parseJson, redactSecrets } from '#services/base';
 import { trace } from '#services/db';
 import { requiredFields, TOOL_SEARCH_TOOL, TOOL_SEARCH_TOOL_NAME, validateToolArguments } from '#services/tools';
 import type { CallingTurn, GateAnswer } from './call';
@@ -30,7 +30,7 @@ export function checkArguments(call: ApiToolCall, tool: ToolDescriptor | undefin
   // Some providers send no text at all for a tool without arguments.
   const args = trimmed === '' ? {} : parseJson(text);
   if (args === undefined) {
-    trace('resolveToolCall.argument-parse-failed', { ...about, rawArgsPreview: cutText(text, 200) });
+    trace('resolveToolCall.argument-parse-failed', { ...about, rawArgsPreview: cutText(redactSecrets(text), 200) });
     return refuse('argument_parse_failed', {
       tool: name,
       message: 'The arguments for this tool call were not valid JSON. Re-issue the call with corrected arguments.',

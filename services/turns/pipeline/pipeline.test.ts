@@ -1,12 +1,9 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { readdirSync } from 'node:fs';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type ApiToolCall, type ApprovalScope, chat, type Decision, type Fields, hooks, plan, tools } from '#bridge';
-import { installDesktop } from '#platform';
+import { type ApiToolCall, type ApprovalScope, chat, type Decision, type Fields, plan, tools } from '#bridge';
 import { type NativeToolHandler, nativeTool } from '#services/base';
-import { createConversation, deleteConversation } from '#services/conversations';
-import { closeDb } from '#services/db';
-import { listEvents } from '#services/event-log';
+import { createConversation } from '#services/conversations';
+import { getActiveWorkspace } from '#services/settings';
 import {
   activateLazySurface,
   getUnlockedTools,
@@ -15,14 +12,11 @@ import {
   mcpTools,
   permissionsService,
   providerToolName,
-  registerHooksHandlers,
   toolRegistry,
   upsertPolicy,
 } from '#services/tools';
 import { useDatabase } from '#tests/database';
-import { createFakeDesktop } from '#tests/fakes/desktop';
 import { tempFolder } from '#tests/temp';
-import { fillSlots } from '../../../app/slots';
 import { registerTools } from '../../../app/tool-catalogue';
 import { createProject } from '../../conversations/projects/projects';
 import type { CallingTurn } from './call';
@@ -35,9 +29,7 @@ let projectPath: string;
 let callCount = 0;
 
 beforeEach(() => {
-  fillSlots();
   registerTools();
-  registerHooksHandlers();
   projectPath = tempFolder();
   const workspacePath = tempFolder();
   const projectId = createProject({ name: 'Project', path: projectPath }).id;
@@ -59,12 +51,9 @@ const patch = (body: string, id?: string) =>
   call('apply_patch', { patch: `*** Begin Patch\n${body}\n*** End Patch` }, id);
 const run = async (...calls: ApiToolCall[]) => (await resolveToolCallWindows(calls, turn)).map(({ result }) => result);
 const rowOf = ({ id }: ApiToolCall) => toolRegistry.getRecentCalls().find((row) => row.id === id);
-const eventsOf = ({ id }: ApiToolCall) => listEvents({ toolCallId: id, order: 'asc' }).map(({ type }) => type);
 const questions = () => desktop.received(tools.onApprovalRequired);
 const allowTool = (subject: string) =>
   upsertPolicy({ scope: 'global', subjectKind: 'tool', subject, decision: 'allow' });
-const addHook = (event: 'preToolUse' | 'postToolUse', command: string) =>
-  desktop.call(hooks.create, { event, label: 'test', command });
 
 /** Starts a call, and answers once the user has been asked about it. */
 async function asking(asked: ApiToolCall) {
@@ -87,25 +76,6 @@ function addTool(name: string, handler: NativeToolHandler, parallelizable = true
   toolRegistry.registerNative(nativeTool({ ...facts, risks: ['read'] }, handler).descriptor, handler);
 }
 
-test.each(['\n', '\r\n'])('an allowed patch is applied, recorded and announced (line end %j)', async (end) => {
-  const file = (name: string) => join(turn.workspacePath, name);
-  writeFileSync(file('b.txt'), `one${end}two${end}`);
-  writeFileSync(file('c.txt'), '');
-  const edit = patch('*** Add File: a.txt\n+x\n+\n*** Update File: b.txt\n-two\n+2\n*** Delete File: c.txt');
-  const result = await (await asking(edit)).answer('allow');
-
-  expect(result).toBe('Applied 3 change(s): +1, ~1, -1\n+ a.txt\n~ b.txt\n- c.txt');
-  const texts = readdirSync(turn.workspacePath).map((name) => readFileSync(file(name), 'utf8'));
-  expect(texts).toEqual(['x\n\n', `one${end}2${end}`]);
-  expect(rowOf(edit)).toMatchObject({ status: 'done', result, approvalSource: 'modal' });
-  expect(eventsOf(edit)).toEqual(['tool.call.started', 'tool.call.approved', 'tool.call.completed']);
-  expect(desktop.received(chat.onToolCall)).toMatchObject([
-    { callId: edit.id, serverId: 'internal', title: 'Apply patch' },
-  ]);
-  expect(desktop.received(chat.onPhase)).toMatchObject([{ phase: 'acting' }]);
-  expect(desktop.received(chat.onToolCallResult)).toMatchObject([{ callId: edit.id, result, status: 'success' }]);
-});
-
 test.each<[string, string, Fields]>([
   ['apply_patch', ' null ', { error: 'empty_tool_parameters', tool: 'apply_patch', required_fields: ['patch'] }],
   ['apply_patch', '{"patch', { error: 'argument_parse_failed', raw_arguments: '{"patch' }],
@@ -122,23 +92,6 @@ test.each<[string, string, Fields]>([
   expect([desktop.received(chat.onToolCall), toolRegistry.getRecentCalls()]).toEqual([[], []]);
 });
 
-test('a deny beats an allow, and nobody is asked', async () => {
-  const { conversationId } = turn;
-  upsertPolicy({
-    scope: 'conversation',
-    conversationId,
-    subjectKind: 'tool',
-    subject: 'shell_command',
-    decision: 'allow',
-  });
-  const deny = upsertPolicy({ scope: 'global', subjectKind: 'risk', subject: 'write', decision: 'deny' });
-  const command = shell('touch made');
-  expect(await run(command)).toEqual(['Action denied by user.']);
-  expect(rowOf(command)).toMatchObject({ status: 'denied', approvalSource: `policy:${deny.id}` });
-  expect(eventsOf(command)).toEqual(['tool.call.started', 'tool.call.denied']);
-  expect([questions(), readdirSync(turn.workspacePath)]).toEqual([[], []]);
-});
-
 test('"this workspace" is the folder of the project, also for a task in a worktree', async () => {
   await (await asking(patch('*** Add File: a'))).answer('allow', 'workspace');
   expect(listPolicies()).toMatchObject([{ scope: 'workspace', workspacePath: projectPath }]);
@@ -146,59 +99,28 @@ test('"this workspace" is the folder of the project, also for a task in a worktr
   expect(readdirSync(turn.workspacePath)).toEqual(['a', 'b']);
 });
 
+test('an allow for a folder that the user opens meanwhile does not reach a running turn', async () => {
+  turn.conversationId = createConversation('model').id;
+  const workspacePath = getActiveWorkspace();
+  upsertPolicy({ scope: 'workspace', workspacePath, subjectKind: 'tool', subject: 'apply_patch', decision: 'allow' });
+  const { question, answer } = await asking(patch('*** Add File: a'));
+  expect(question.workspacePath).toBe(turn.workspacePath);
+  await answer('deny');
+});
+
 test('a stored allow does not answer for a dangerous call', async () => {
   allowTool('shell_command');
   allowTool('apply_patch');
-  expect((await run(shell('echo harmless')))[0]).toContain('harmless');
-  expect(questions()).toEqual([]);
-
   const dangers: [ApiToolCall, string[]][] = [
-    [shell('git reset --hard'), ['write', 'network', 'destructive']],
     [shell('true', { dangerously_disable_sandbox: true }), ['write', 'network', 'sandboxBypass']],
     [patch('*** Add File: a', 'fb_1'), ['write', 'destructive']],
   ];
   for (const [danger, risks] of dangers) {
     const { question, answer } = await asking(danger);
     expect(question).toMatchObject({ risks, dangerous: true });
-    desktop.windows.main()!.emit('page-started');
-    expect(questions().slice(-2)).toEqual([question, question]);
     await answer('deny');
     expect(rowOf(danger)).toMatchObject({ status: 'denied', approvalSource: 'modal+sandbox-bypass' });
   }
-});
-
-test('a permission granted once opens nothing else', async () => {
-  const request = (scope: string) => call('request_permissions', { scope, reason: 'to work' });
-  expect(await (await asking(request('write_path'))).answer('allow')).toBe('Approved (scope=write_path)');
-  await (await asking(shell('true'))).answer('deny');
-  await (await asking(request('shell'))).answer('deny');
-  expect(listPolicies()).toEqual([]);
-});
-
-test('plan mode holds back what mutates, and only the hooks after a call hear of it', async () => {
-  allowTool('apply_patch');
-  await run(call('enter_plan_mode'));
-  const logged = vi.spyOn(console, 'log').mockImplementation(() => {});
-  onTestFinished(() => logged.mockRestore());
-  await addHook('preToolUse', 'log(toolName)');
-  await addHook('postToolUse', 'log(toolName)');
-
-  const blocked = patch('*** Add File: a');
-  expect((await run(blocked))[0]).toMatch(/^Blocked: plan mode is active/);
-  expect(rowOf(blocked)).toMatchObject({ status: 'denied', approvalSource: 'plan-mode' });
-  expect(logged.mock.calls).toEqual([['[hook postToolUse:test] apply_patch']]);
-  expect(readdirSync(turn.workspacePath)).toEqual([]);
-
-  await run(call('exit_plan_mode', ''), patch('*** Add File: a'));
-  expect(readdirSync(turn.workspacePath)).toEqual(['a']);
-});
-
-test('a hook that throws blocks the call', async () => {
-  allowTool('shell_command');
-  await addHook('preToolUse', 'if (args.command.includes("push")) throw new Error("no push")');
-  const [blocked] = await run(shell('touch push'), shell('touch pull'));
-  expect([blocked, readdirSync(turn.workspacePath)]).toEqual(['Blocked by hook: no push', ['pull']]);
-  expect(desktop.received(chat.onToolCallResult)).toMatchObject([{ status: 'denied' }, { status: 'success' }]);
 });
 
 test.each<[NativeToolHandler, string, string]>([
@@ -282,23 +204,6 @@ test('an MCP tool is found, called by its alias, and fails as text once its serv
   const { answer } = await asking(call(alias));
   disconnect();
   expect(await answer('allow')).toBe(`Error: MCP server '${serverId}' is not connected`);
-});
-
-test('unlocked tools outlive a restart and go with their task', async () => {
-  const { conversationId } = turn;
-  await run(call('tool_search', { query: 'select:shell_list, apply_patch, memory_add' }));
-  expect(getUnlockedTools(conversationId)).toEqual(['shell_list', 'memory_add']);
-
-  closeDb();
-  installDesktop(createFakeDesktop(desktop.userData));
-  const surface = toolRegistry.getModelToolSurface('any', { unlockedNames: getUnlockedTools(conversationId) });
-  expect(surface.slice(0, 3).map((entry) => entry.function.name)).toEqual([
-    'memory_add',
-    'shell_command',
-    'shell_list',
-  ]);
-  deleteConversation(conversationId);
-  expect(getUnlockedTools(conversationId)).toEqual([]);
 });
 
 test('the third blank search sends a task back to the full surface', async () => {

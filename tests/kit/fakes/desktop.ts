@@ -39,6 +39,7 @@ function fakeApp(userData: string, openWindows: () => FakeWindow[]) {
   const paths = {
     userData,
     temp: tmpdir(),
+    uploads: join(userData, 'uploads'),
     resources: join(REPOSITORY, 'resources'),
     app: REPOSITORY,
     exe: process.execPath,

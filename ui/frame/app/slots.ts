@@ -3,6 +3,7 @@
 import type { ComponentType } from 'react';
 import { ProjectHome } from '../projects/project-home';
 import { Sidebar } from '../sidebar/sidebar';
+import { TerminalDock } from '../terminal/terminal-dock';
 import { Titlebar } from '../titlebar/titlebar';
 
 interface Slots {
@@ -32,7 +33,7 @@ export const FrameSlots: Slots = {
   Sidebar,
   ChatView: Nothing,
   ToolsPanel: Nothing,
-  TerminalDock: Nothing,
+  TerminalDock,
 
   ApiKeyModal: Nothing,
   ProjectHome,

@@ -85,7 +85,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
       }
       aria-current={active ? 'page' : undefined}
       onClick={() => onSelect(id)}
-      className={classes(dragging && styles.dragged)}
+      className={classes(styles.row, dragging && styles.dragged)}
       row={{ as: 'li', onContextMenu: openMenu, ...sorting?.dragProps(id) }}
       fixedActions={pinned && pinButton}
       actions={

@@ -11,6 +11,7 @@ import {
   useProjectsStore,
   useUiStore,
 } from '#ui/state';
+import { ActivityDashboard } from '../activity/activity-dashboard';
 import { NewProjectModal } from '../projects/new-project-modal';
 import { ProjectsSection } from '../projects/projects-section';
 import { SessionsSidebar } from '../sessions/sessions-sidebar';
@@ -54,6 +55,7 @@ export function Sidebar() {
         <Column asDrawer={narrow}>
           <TopRow newTask={newTask} />
           <div className={styles.sections}>
+            <ActivityDashboard className={styles.activity} />
             <ProjectsSection className={styles.projects} onNewProject={() => setCreatingProject(true)} />
             <SessionsSidebar className={styles.tasks} searchRef={searchRef} onSelected={leaveDrawer} />
           </div>

@@ -5,6 +5,7 @@ import type { Off } from '#bridge';
 import { followChatEvents } from '#ui/state';
 import { watchForHaste } from '../approvals/haste';
 import { wireKeyboardShortcuts } from '../keyboard/shortcuts';
+import { wireActivity } from './activity';
 import { wireDecisions } from './decisions';
 import { wireDesktop } from './desktop';
 import { wireDocuments, wireMcp, wireMemory, wireSkills, wireWorkflows } from './libraries';
@@ -23,6 +24,7 @@ const WIRES: (() => Off | Off[])[] = [
   wireMemory,
   wireDocuments,
   wireWorkflows,
+  wireActivity,
   wireDesktop,
   wireRightPanel,
   wireArtifactOpener,

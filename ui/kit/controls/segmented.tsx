@@ -11,20 +11,22 @@ interface SegmentedProps<Value extends string> {
   onChange(value: Value): void;
   /** As a tab list it is one stop for Tab, and the arrow keys choose. Otherwise it is a group of toggle buttons. */
   tablist?: boolean;
+  /** Less room beside each word, for a narrow column. */
+  tight?: boolean;
   disabled?: boolean;
   className?: string;
 }
 
 /** One of a few views or values. */
 export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
-  const { label, options, value, onChange, tablist, disabled, className } = props;
+  const { label, options, value, onChange, tablist, tight, disabled, className } = props;
   const tabStop = options.find((option) => option.value === value) ?? options[0];
   const group = {
     'aria-label': label,
     ...(tablist ? { role: 'tablist', onKeyDown: moveBetweenTabs } : { role: 'group' }),
   };
   return (
-    <div className={classes(styles.segmented, className)} {...group}>
+    <div className={classes(styles.segmented, className)} data-tight={tight || undefined} {...group}>
       {options.map((option) => (
         <button
           key={option.value}

@@ -122,3 +122,13 @@ test('a draft outlives a late read, a refused write and a refused move', async (
     { text: 'New', error },
   ]);
 });
+
+test('a seed does not overwrite a draft that could not be read', async () => {
+  await view.call(conversation.setDraft, null, { text: 'Stored' });
+  await view.open();
+  await view.inPage(({ useComposerStore }) => useComposerStore.getState().forget(null));
+  view.refuseNext(conversation.getDraft, 'Busy');
+  await view.inPage(({ useComposerStore }) => useComposerStore.getState().append(null, 'Seed'));
+  await view.inPage(({ useComposerStore }) => useComposerStore.getState().retry(null));
+  await expect.poll(async () => (await view.call(conversation.getDraft, null)).text).toBe('Stored\n\nSeed');
+});

@@ -6,7 +6,7 @@ export type { ArtifactActivity, RunPhase } from './record';
 export { reportChatError } from './send';
 export { type ChatStore, useChatStore } from './store';
 export type { ForkOptions } from './tasks';
-export type { ToolCallCard, ToolCallStatus } from './tool-history';
+export { isUnderWay, type ToolCallCard, type ToolCallStatus } from './tool-history';
 export {
   type ConversationFollowUpState,
   EMPTY_CONVERSATION_FOLLOW_UP_STATE,

@@ -1,5 +1,5 @@
 export type { RightPanelConvState } from './panel-state';
-export { decodeFlag, decodeMap, decodeOneOf, type Persisted, persisted, STORAGE_KEYS } from './persisted';
+export { decodeFlag, decodeIds, decodeMap, decodeOneOf, type Persisted, persisted, STORAGE_KEYS } from './persisted';
 export { currentWorkspace } from './right-panel';
 export { CUSTOMIZE_COLUMNS, type CustomizeColumn, type SideChatSeed } from './state';
 export { useUiStore } from './store';

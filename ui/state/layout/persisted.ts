@@ -62,6 +62,12 @@ export function decodeFlag(text: string): boolean {
   return text === '1' || text === 'true';
 }
 
+/** The texts in a JSON array. */
+export function decodeIds(text: string): string[] | undefined {
+  const ids = parseJson(text);
+  return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : undefined;
+}
+
 export function decodeOneOf<Word extends string>(words: readonly Word[]): Decode<Word> {
   return (text) => words.find((word) => word === text);
 }

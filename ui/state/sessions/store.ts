@@ -3,9 +3,9 @@
 // far down the list or in the middle of renaming a task.
 
 import { create } from 'zustand';
-import { type Conversation, type IpcResult, parseJson, type SessionSearchHit, type SessionTab } from '#bridge';
+import type { Conversation, IpcResult, SessionSearchHit, SessionTab } from '#bridge';
 import { useChatStore } from '../chat';
-import { persisted, STORAGE_KEYS } from '../layout';
+import { decodeIds, persisted, STORAGE_KEYS } from '../layout';
 import { request } from '../request';
 import { toast } from '../toasts';
 import { applyPinnedOrder, mergePinOrder, reconcileTaskRows, reuseUnchangedRows } from './rows';
@@ -213,9 +213,4 @@ async function listRows(view: SessionsView, offset: number, count: number): Prom
 async function searchHistory({ query, tab, projectId }: SessionsView): Promise<IpcResult<SessionSearchHit[]>> {
   if (!query.trim()) return { success: true, data: [] };
   return request(window.api.sessions.search(query.trim(), PAGE_SIZE, { tab, projectId }));
-}
-
-function decodeIds(text: string): string[] | undefined {
-  const ids = parseJson(text);
-  return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : undefined;
 }

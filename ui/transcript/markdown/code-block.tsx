@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react';
 import { Button, CodeBlock as CodeBox } from '#ui/kit';
 import { useChatStore, useUiStore } from '#ui/state';
+import { useCopy } from '../use-copy';
 import { detectArtifactType } from './artifact-type';
 import { HighlightedCode } from './highlighted-code';
 
@@ -61,23 +61,10 @@ function extract(sourceMessageId: string, seedContent: string): void {
 }
 
 function CopyButton({ text }: { text: string }) {
-  const [copiedAt, setCopiedAt] = useState<number>();
-
-  useEffect(() => {
-    if (!copiedAt) return;
-    const timer = setTimeout(() => setCopiedAt(undefined), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copiedAt]);
-
-  const copy = () =>
-    navigator.clipboard.writeText(text).then(
-      () => setCopiedAt(Date.now()),
-      () => setCopiedAt(undefined),
-    );
-
+  const { copied, copy } = useCopy(COPIED_MS);
   return (
-    <Button size="sm" onClick={copy}>
-      {copiedAt ? 'Copied' : 'Copy'}
+    <Button size="sm" onClick={() => copy(text)}>
+      {copied ? 'Copied' : 'Copy'}
     </Button>
   );
 }

@@ -1,12 +1,25 @@
 import type { Root } from 'hast';
-import { type ComponentProps, createContext, createElement, memo, use } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  createElement,
+  memo,
+  type ReactElement,
+  use,
+  useDeferredValue,
+  useMemo,
+} from 'react';
 import ReactMarkdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { CodeBlock as CodeBox, classes, Markdown, Table } from '#ui/kit';
 import { CodeBlock } from './code-block';
 import { filterTarget, MarkdownLink, transformChildren } from './links';
 import styles from './markdown-renderer.module.css';
-import { streamedBlocks } from './streamed-blocks';
+import { finishedBlocks, streamedBlocks } from './streamed-blocks';
+
+/** The end of an answer is what an opened task shows. This much of it is never postponed. */
+const END_IN_VIEW_LENGTH = 5000;
+const MAX_PARSED_BLOCKS = 2000;
 
 interface MarkdownRendererProps {
   content: string;
@@ -25,11 +38,20 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   streaming,
   ...look
 }: MarkdownRendererProps) {
-  const blocks = streaming ? streamedBlocks(content) : [{ start: 0, text: content }];
+  const blocks = useMemo(() => (streaming ? streamedBlocks(content) : finishedBlocks(content)), [content, streaming]);
+  // A long answer is drawn twice: at once with what is parsed already, then in the background, block by block.
+  const firstDraw = useDeferredValue(false, blocks.length > 1 || undefined);
   return (
     <Markdown {...look}>
-      {blocks.map(({ start, ...block }) => (
-        <Block key={start} sourceMessageId={sourceMessageId} {...block} />
+      {blocks.map(({ start, text, openFenceAt }, index) => (
+        <Block
+          key={start}
+          text={text}
+          openFenceAt={openFenceAt}
+          sourceMessageId={sourceMessageId}
+          isLast={index === blocks.length - 1}
+          postponed={firstDraw && start + text.length < content.length - END_IN_VIEW_LENGTH && !parsedBlocks.has(text)}
+        />
       ))}
     </Markdown>
   );
@@ -42,13 +64,31 @@ interface BlockOrigin {
 
 const Origin = createContext<BlockOrigin>({});
 
-const Block = memo(function Block({ text, ...origin }: BlockOrigin & { text: string }) {
-  return (
-    <Origin value={origin}>
-      <ReactMarkdown {...OPTIONS}>{text}</ReactMarkdown>
-    </Origin>
-  );
+interface BlockProps extends BlockOrigin {
+  text: string;
+  isLast: boolean;
+  postponed: boolean;
+}
+
+const Block = memo(function Block({ text, isLast, postponed, ...origin }: BlockProps) {
+  if (postponed) return <p className={styles.verbatim}>{text.trimEnd()}</p>;
+  return <Origin value={origin}>{isLast ? parse(text) : parseOnce(text)}</Origin>;
 });
+
+function parse(text: string): ReactElement {
+  return ReactMarkdown({ ...OPTIONS, children: text });
+}
+
+/** By their text, oldest first. The stored answer takes over the blocks that were parsed while it streamed. */
+const parsedBlocks = new Map<string, ReactElement>();
+
+function parseOnce(text: string): ReactElement {
+  const parsed = parsedBlocks.get(text) ?? parse(text);
+  parsedBlocks.set(text, parsed);
+  const [oldest = ''] = parsedBlocks.keys();
+  if (parsedBlocks.size > MAX_PARSED_BLOCKS) parsedBlocks.delete(oldest);
+  return parsed;
+}
 
 function Preformatted({ node }: ExtraProps) {
   const { sourceMessageId, openFenceAt = Number.POSITIVE_INFINITY } = use(Origin);
@@ -92,7 +132,7 @@ function keepHtmlBlocksApart() {
   return (tree: Root) => {
     tree.children = tree.children.map((node) =>
       node.type === 'raw'
-        ? { type: 'element', tagName: 'div', properties: { className: [classes(styles.html)] }, children: [node] }
+        ? { type: 'element', tagName: 'div', properties: { className: [classes(styles.verbatim)] }, children: [node] }
         : node,
     );
   };

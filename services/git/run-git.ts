@@ -1,0 +1,65 @@
+import { errorMessage, isDirectorySafe } from '#services/base';
+import { environmentWith, findOnPath, launch, type ProcessSpec } from '#services/exec';
+
+export interface GitRunResult {
+  stdout: string;
+  stderr: string;
+  /** -1 when git could not be started, was ended by a signal or wrote too much. */
+  code: number;
+}
+
+/** Half of what a string can hold. */
+const MAX_STREAM_BYTES = 256 * 1024 * 1024;
+
+const GIT_ENVIRONMENT = {
+  GIT_TERMINAL_PROMPT: '0',
+  // A status poll would otherwise lock the index, and a task's own `git add` would fail.
+  GIT_OPTIONAL_LOCKS: '0',
+  // Callers recognise some failures by their wording.
+  LANGUAGE: 'en',
+};
+
+/**
+ * This setting names a program that even `git status` runs. A sandboxed command can write it, and git runs outside
+ * the sandbox here. The value is empty because git before 2.35 would take "false" for a program too.
+ */
+const WITHOUT_FSMONITOR = ['-c', 'core.fsmonitor='];
+
+/** Runs git without a shell or a terminal. Every failure is in the result, save an argument that is not a text. */
+export async function runGit(args: string[], cwd = process.cwd()): Promise<GitRunResult> {
+  if (args.some((arg) => typeof arg !== 'string')) throw new TypeError('git arguments must be strings');
+  // Given the bare name, Windows would prefer a git.exe in the opened folder.
+  const cmd = findOnPath('git');
+  if (!cmd) return failure('git was not found on PATH');
+  // The system reports a missing folder as if the program were missing.
+  if (!isDirectorySafe(cwd)) return failure(`The folder does not exist: ${cwd}`);
+  const spec = { cmd, args: [...WITHOUT_FSMONITOR, ...args], cwd, env: environmentWith(GIT_ENVIRONMENT) };
+  return collect(spec).catch((error) => failure(errorMessage(error)));
+}
+
+/** The output of a command that must succeed. Otherwise throws git's message, or `fallback` when there is none. */
+export async function gitOutput(args: string[], cwd: string, fallback: string): Promise<string> {
+  const { stdout, stderr, code } = await runGit(args, cwd);
+  if (code !== 0) throw new Error(stderr.trim() || fallback);
+  return stdout;
+}
+
+async function collect(spec: ProcessSpec): Promise<GitRunResult> {
+  const output = { stdout: '', stderr: '' };
+  const bytes = { stdout: 0, stderr: 0 };
+  let tooLarge = false;
+  const child = launch(spec, (stream, text) => {
+    if (tooLarge) return;
+    bytes[stream] += Buffer.byteLength(text);
+    tooLarge = bytes[stream] > MAX_STREAM_BYTES;
+    if (tooLarge) child.end();
+    else output[stream] += text;
+  });
+  const { exitCode, error = '' } = await child.finished;
+  if (tooLarge) return failure('git output too large');
+  return { stdout: output.stdout, stderr: output.stderr + error, code: exitCode ?? -1 };
+}
+
+function failure(stderr: string): GitRunResult {
+  return { stdout: '', stderr, code: -1 };
+}
