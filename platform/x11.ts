@@ -4,6 +4,7 @@
 export interface XEvent {
   name: string;
   wid: number;
+  parent: number;
   atom: number;
   keycode: number;
   time: number;
@@ -12,6 +13,7 @@ export interface XEvent {
 /** It also has a method for each request, whose callback answers true when it has dealt with the error. */
 interface Client {
   on(event: 'event', listener: (event: XEvent) => void): void;
+  AllocID(): number;
   terminate(): void;
 }
 
@@ -48,6 +50,8 @@ export async function connectToX() {
           return true;
         });
       }),
+    /** For a window that we are about to create. */
+    newId: () => client.AllocID(),
     onEvent: (listener: (event: XEvent) => void) => client.on('event', listener),
     /** The server drops our grabs and subscriptions with the connection. */
     close: () => client.terminate(),

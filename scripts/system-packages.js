@@ -1,14 +1,20 @@
 // Installs the Linux packages that are missing where that is allowed, and otherwise says how.
 // `node scripts/system-packages.js` does it for everything the tests need.
 
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { findBrowser } from '../platform/find-browser.js';
 import { run } from './run.js';
 
-/** Debian package: the command by which we know that it is there. */
+const LIBRARY_CACHE = '/etc/ld.so.cache';
+
+/** Debian package: the command or library by which we know that it is there. */
 export const TO_COMPILE = { python3: 'python3', make: 'make', 'g++': 'g++' };
-export const TO_RUN = { chromium: 'a browser', bubblewrap: 'bwrap' };
+export const TO_RUN = {
+  chromium: 'a browser',
+  bubblewrap: 'bwrap',
+  'libayatana-appindicator3-1': 'appindicator3.so.1',
+};
 export const TO_TEST = {
   ...TO_RUN,
   git: 'git',
@@ -21,8 +27,6 @@ export const TO_TEST = {
   dbus: 'dbus-daemon',
   'gnome-keyring': 'gnome-keyring-daemon',
   'haskell-gtk-sni-tray-utils': 'gtk-sni-tray-standalone',
-  // The tray icon's library has no command of its own, and is installed together with the tray above.
-  'libayatana-appindicator3-1': 'gtk-sni-tray-standalone',
 };
 
 /** @param {Record<string, string>} packages */
@@ -39,7 +43,9 @@ export async function installSystemPackages(packages) {
 
 function isMissing(name, command) {
   if (name === 'chromium') return !findBrowser();
-  return process.platform === 'linux' && !isOnPath(command);
+  if (process.platform !== 'linux') return false;
+  if (!command.includes('.so.')) return !isOnPath(command);
+  return existsSync(LIBRARY_CACHE) && !readFileSync(LIBRARY_CACHE).includes(command);
 }
 
 function isOnPath(command) {

@@ -22,7 +22,8 @@ export function guardClose({ session, targetId }: Target, mayClose: () => boolea
 }
 
 function holdPage(session: Session): void {
-  // The browser asks only on behalf of a page that has seen a gesture.
-  const expression = 'onbeforeunload = (event) => event.preventDefault()';
+  // The browser asks only on behalf of a page that has seen a gesture. The empty page that a window opens with is not
+  // held: leaving it would raise the question, and the question brings a hidden window onto the screen.
+  const expression = `if (location.protocol === 'http:') onbeforeunload = (event) => event.preventDefault()`;
   ignoreFailure(session.send('Runtime.evaluate', { expression, userGesture: true }));
 }

@@ -8,7 +8,6 @@ import type { LoopbackServer } from '../server';
 import { readDisplays } from './displays';
 import { readHeldPaths } from './file-paths';
 import { type BrowserProcess, launchBrowser } from './launch';
-import { correctOpeningLook } from './opening-look';
 import { ignoreFailure, type Session } from './pipe';
 import { type Target, watchTargets, windowFlag } from './targets';
 import { createBrowserWindow } from './window';
@@ -39,7 +38,6 @@ export async function startInterfaceBrowser(app: App, server: LoopbackServer): P
   const size = `--window-size=${FIRST_WINDOW.width},${FIRST_WINDOW.height}`;
   const flags = [windowFlag(), size, `--class=${app.name}`, KEEP_FOCUS_FLAG];
   const launched = launchBrowser(join(app.path('userData'), 'interface-profile'), flags, server.origin);
-  const correcting = correctOpeningLook();
   const timeout = sleep(START_TIMEOUT_MS, 'the browser does not answer', { ref: false });
   const failure = Promise.race([timeout, launched.ended.then(() => 'the browser has ended')]);
   try {
@@ -49,8 +47,6 @@ export async function startInterfaceBrowser(app: App, server: LoopbackServer): P
   } catch (error) {
     await launched.close();
     throw error;
-  } finally {
-    void correcting.then((stop) => stop());
   }
 }
 

@@ -6,7 +6,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { LoopbackServer } from '../server';
 import type { BrowserProcess } from './launch';
 import { plainPage } from './load';
-import { correctOpeningLook } from './opening-look';
+import { withOpeningLook } from './opening-look';
 import { ignoreFailure, type Session } from './pipe';
 
 const OPEN_TIMEOUT_MS = 30_000;
@@ -90,20 +90,23 @@ export async function watchTargets({ pipe, join, ended }: BrowserProcess, server
     return target;
   }
 
-  const [first] = await Promise.all([
-    awaitWindow(FIRST_WINDOW_TAG),
-    pipe.send('Target.setDiscoverTargets', { discover: true }),
-    pipe.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
-    pipe.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
-  ]);
+  const first = await withOpeningLook(async () => {
+    const [target] = await Promise.all([
+      awaitWindow(FIRST_WINDOW_TAG),
+      pipe.send('Target.setDiscoverTargets', { discover: true }),
+      pipe.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      pipe.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
+    ]);
+    return target;
+  });
   return {
     first,
     /** The protocol opens only windows with tabs and an address bar; an app window takes another run of the browser. */
-    async openWindow(): Promise<Target> {
-      const tag = randomUUID();
-      const stopCorrecting = await correctOpeningLook();
-      join([windowFlag(tag)]);
-      return awaitWindow(tag).finally(stopCorrecting);
-    },
+    openWindow: () =>
+      withOpeningLook(() => {
+        const tag = randomUUID();
+        join([windowFlag(tag)]);
+        return awaitWindow(tag);
+      }),
   };
 }

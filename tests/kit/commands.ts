@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { tempFolder } from './temp';
 
@@ -50,9 +50,24 @@ export function makeWorktree(repository: string, worktree: string): void {
   git('worktree', 'add', '-b', 'task', worktree);
 }
 
-/** The process ids that commands have appended to this file, one a line. */
+/**
+ * The processes that have appended their ids to this file in their working directory, one a line. In root's sandbox
+ * they know themselves by other ids, so each is looked up. One that has ended is NaN.
+ */
 export function recordedPids(file: string): number[] {
-  return existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean).map(Number) : [];
+  if (!existsSync(file)) return [];
+  const recorded = readFileSync(file, 'utf8').split('\n').filter(Boolean);
+  const running = readdirSync('/proc').map((pid) => ({ pid, ownId: ownIdIfIn(dirname(file), pid) }));
+  return recorded.map((id) => Number(running.find(({ ownId }) => ownId === id)?.pid));
+}
+
+function ownIdIfIn(folder: string, pid: string): string | undefined {
+  try {
+    if (readlinkSync(`/proc/${pid}/cwd`) !== folder) return undefined;
+    return /^NSpid:.*\s(\d+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1];
+  } catch {
+    return undefined;
+  }
 }
 
 /** A dead process that nobody has collected, as happens in containers, does not count. */

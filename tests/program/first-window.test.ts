@@ -6,8 +6,10 @@ import { connectToX, type XConnection } from '../../platform/x11';
 const VIEWABLE = 2;
 const PIXELS = 2;
 
+type Look = NonNullable<Awaited<ReturnType<typeof lookAt>>>;
+
 test.runIf(process.platform === 'linux')(
-  'the first window is dark, in the size of the splash and titled Oskavel from its first moment',
+  'the splash and the main window are dark and titled Oskavel from their first moment, and then show their pages',
   async () => {
     const display = await startDisplay();
     onTestFinished(display.stop);
@@ -16,14 +18,27 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(x.close);
     killAfterTest(await startWindowed(display));
 
-    let first: Awaited<ReturnType<typeof lookAt>>;
-    while (!first) {
+    const looks: Look[] = [];
+    for (let hasSplashGone = false; !hasSplashGone; ) {
       const list = await property(x, x.root, '_NET_CLIENT_LIST');
-      if (list.length > 0) first = await lookAt(x, list.readUInt32LE(0));
+      const ids = Array.from({ length: list.length / 4 }, (_, index) => list.readUInt32LE(index * 4));
+      for (const id of ids) {
+        const look = await lookAt(x, id).catch(() => undefined);
+        if (look) looks.push(look);
+      }
+      hasSplashGone = looks.some(({ id }) => !ids.includes(id));
     }
-    expect(first).toMatchObject({ title: 'Oskavel', size: '540x540' });
-    // The splash's colour, or the browser's dark grey that follows it until the page is painted.
-    expect(Math.max(...first.colour)).toBeLessThan(0x50);
+    expect(looks[0]?.size).toBe('540x540');
+    // A page that loads slowly has its address for a title until we have noticed, so only the first titles count.
+    const firstLooks = looks.filter((look) => look === looks.find(({ id }) => id === look.id));
+    expect(firstLooks.map(({ title }) => title)).toEqual(['Oskavel', 'Oskavel']);
+    // Not only the splash's colour: the browser's own dark grey may follow it.
+    expect(looks.find(({ brightness }) => brightness > 0x50)).toBeUndefined();
+
+    // Nothing of ours is left lying over the page.
+    const main = firstLooks[1]!.id;
+    const shades = async () => new Set(await pixels(x, main, 600).catch(() => [])).size;
+    await expect.poll(shades, { timeout: 10_000 }).toBeGreaterThan(10);
   },
 );
 
@@ -32,12 +47,16 @@ async function property({ request }: XConnection, window: number, name: string):
   return (await request<{ data: Buffer }>('GetProperty', 0, window, atom, 0, 0, 1000)).data;
 }
 
-/** The colour is that of a pixel near the top left corner. Answers nothing for a window that is not on the screen. */
+/** A square near the top left corner, below the title bar. */
+async function pixels({ request }: XConnection, window: number, size: number): Promise<Buffer> {
+  return (await request<{ data: Buffer }>('GetImage', PIXELS, window, 10, 60, size, size, 0xffffff)).data;
+}
+
+/** Answers nothing for a window that is not on the screen. */
 async function lookAt(x: XConnection, id: number) {
   const { mapState } = await x.request<{ mapState: number }>('GetWindowAttributes', id);
   if (mapState !== VIEWABLE) return undefined;
   const { width, height } = await x.request<{ width: number; height: number }>('GetGeometry', id);
-  const { data } = await x.request<{ data: Buffer }>('GetImage', PIXELS, id, 4, 4, 1, 1, 0xffffff);
-  const title = String(await property(x, id, '_NET_WM_NAME'));
-  return { title, size: `${width}x${height}`, colour: [...data.subarray(0, 3)] };
+  const brightness = Math.max(...(await pixels(x, id, 1)).subarray(0, 3));
+  return { id, title: String(await property(x, id, '_NET_WM_NAME')), size: `${width}x${height}`, brightness };
 }

@@ -5,7 +5,7 @@ import { chat, conversation, hooks, shellBg, terminal, tools } from '#bridge';
 import { createConversation, getMessages } from '#services/conversations';
 import { closeDb, getDb } from '#services/db';
 import { registerHooksHandlers } from '#services/tools';
-import { isAlive, pathWithoutBubblewrap, put, recordedPids, separateFolders } from '#tests/commands';
+import { isAlive, put, recordedPids, separateFolders } from '#tests/commands';
 import { useDatabase } from '#tests/database';
 import { useProvider } from '#tests/provider';
 import { launchBackEnd, launchProgram } from '#tests/running';
@@ -41,8 +41,7 @@ test('a quit in the midst of work keeps what was said, and leaves no process and
   closeDb();
   const { env, workspace } = separateFolders();
   const pids = () => recordedPids(join(workspace, 'pids'));
-  // Inside the sandbox, processes have other ids.
-  const options = { userData: desktop.userData, cwd: workspace, env: { ...env, PATH: pathWithoutBubblewrap() } };
+  const options = { userData: desktop.userData, cwd: workspace, env };
   const program = await launchProgram(options);
   const send = (conversationId: string, content: string) =>
     void program.ask(chat.send, { conversationId, model: provider.model, content }).catch(() => {});

@@ -47,6 +47,8 @@ export const composerOwnerKey = (owner: DraftOwner): string => owner ?? NEW_TASK
 const loads = new Map<DraftOwner, Promise<void>>();
 /** The last write queued for each owner. */
 const writes = new Map<DraftOwner, Promise<void>>();
+/** What that write will store, until it has its turn. */
+const unsent = new Map<DraftOwner, Partial<ComposerDraft>>();
 
 export const useComposerStore = create<ComposerStore>((set, get) => ({
   drafts: {},
@@ -133,10 +135,20 @@ async function read(owner: DraftOwner): Promise<void> {
   if (waiting) void save(owner, { text });
 }
 
-/** One owner's writes reach the back end one at a time, in the order they were made. */
-function save(owner: DraftOwner, part: Partial<ComposerDraft>): Promise<void> {
+/** For a window that closes, and cannot wait for the answers to its earlier writes. */
+export function flushDrafts(): void {
+  for (const [owner, part] of unsent) void request(window.api.conversation.setDraft(owner, part));
+}
+
+/** One owner's writes reach the back end one at a time. All that changes meanwhile goes together in the next. */
+async function save(owner: DraftOwner, part: Partial<ComposerDraft>): Promise<void> {
+  const waiting = unsent.get(owner);
+  const next = Object.assign(waiting ?? {}, part);
+  if (waiting) return writes.get(owner);
+  unsent.set(owner, next);
   const write: Promise<void> = Promise.resolve(writes.get(owner)).then(async () => {
-    const answer = await request(window.api.conversation.setDraft(owner, part));
+    unsent.delete(owner);
+    const answer = await request(window.api.conversation.setDraft(owner, next));
     if (writes.get(owner) === write) writes.delete(owner);
     if (answer.success) return;
     const reason = answer.error || 'Draft could not be saved.';

@@ -51,7 +51,6 @@ export function useEnvironment(): Environment {
   const [state, setState] = useState<EnvironmentState>({ ...UNKNOWN, error: null });
   const currentRefresh = useRef<() => Promise<void>>(undefined);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision means that the task's folder has changed.
   useEffect(() => {
     const update = (fields: Partial<EnvironmentState>) => setState((before) => ({ ...before, ...fields }));
     let latest = 0;

@@ -1,7 +1,8 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { BUBBLEWRAP_WORKS, makeWorktree, pathWithoutBubblewrap, put, separateFolders } from '#tests/commands';
 import { executeShellCommand } from '../one-shot';
 import { confine } from './confine';
@@ -108,7 +109,12 @@ describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
 
   test('not even root looks at the host through another process, mounts anew or sets up the kernel', async () => {
     const key = inHome('.ssh/id', 'SECRET');
-    const { stdout } = await run(`cat /proc/${process.pid}/root${key}; mount -o remount,rw / && echo writable`);
+    // A process that has given up its powers, as those of a browser do, is open to any other of the same user.
+    const dropPowers = process.getuid?.() === 0 ? 'setpriv --bounding-set -all' : '';
+    const powerless = spawn('sh', ['-c', `exec ${dropPowers} sh -c 'echo; exec cat'`]);
+    onTestFinished(() => void powerless.kill());
+    await once(powerless.stdout, 'data');
+    const { stdout } = await run(`cat /proc/*/root${key}; mount -o remount,rw / && echo writable`);
     expect(stdout).toBe('');
     expect(await run('test -w /proc/sys/kernel/core_pattern')).toMatchObject({ exitCode: 1, stderr: '' });
   });

@@ -13,6 +13,9 @@ const ONLY_FILE_POWERS = [
   // With all its powers root mounts the read-only folders anew, and reads the whole host through /proc/1/root.
   ...['--cap-drop', 'ALL'],
   ...['CAP_CHOWN', 'CAP_DAC_OVERRIDE', 'CAP_FOWNER'].flatMap((power) => ['--cap-add', power]),
+  // Without them it still does so through any process that has none, such as a browser's. For other users, the
+  // namespace that the sandbox needs anyway prevents that.
+  '--unshare-pid',
 ];
 
 export function applyLinuxProfile(request: SandboxRequest, locator: Locator): SandboxProfile | null {

@@ -8,10 +8,13 @@ const EXCLUSIVE_RISKS: ToolRisk[] = [...CHANGING_RISKS, 'secret'];
 
 export function completeDescriptor(input: DescriptorInput): ToolDescriptor {
   const { lazy = false, mutates = input.risks.some((risk) => CHANGING_RISKS.includes(risk)) } = input;
-  const flags = { 'approval-required': input.requiresApproval, parallelizable: input.parallelizable, lazy, mutates };
   const tags: string[] = [input.providerKind, ...input.risks];
-  for (const [tag, applies] of Object.entries(flags)) if (applies) tags.push(tag);
-  return { ...input, lazy, mutates, tags: input.tags ?? tags };
+  if (input.requiresApproval) tags.push('approval-required');
+  if (input.parallelizable) tags.push('parallelizable');
+  if (lazy) tags.push('lazy');
+  if (mutates) tags.push('mutates');
+  // Every round does this for each MCP tool, and adding fields to a spread copy is many times slower.
+  return Object.assign({}, input, { lazy, mutates, tags: input.tags ?? tags });
 }
 
 /** Whether a call of the tool may run at the same time as its neighbours. */

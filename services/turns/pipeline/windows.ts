@@ -3,6 +3,7 @@
 // model. Only a stopped turn, or a store that fails, leaves the pipeline as an error.
 
 import { setMaxListeners } from 'node:events';
+import { setImmediate as nextTask } from 'node:timers/promises';
 import type { ApiToolCall } from '#bridge';
 import { handleToolSearch, isParallelizableDescriptor, toolRegistry } from '#services/tools';
 import { checkArguments } from './arguments';
@@ -19,9 +20,7 @@ export async function resolveToolCallWindows(sent: ApiToolCall[], turn: CallingT
   // Each call of a window listens for the stop, and Node takes more than ten listeners for a leak.
   setMaxListeners(0, turn.signal);
   const resolutions: ToolCallResolution[] = [];
-  for (const window of partitionToolCallWindows(calls)) {
-    resolutions.push(...(await Promise.all(window.map((call) => resolveSingleToolCall(call, turn)))));
-  }
+  for (const window of partitionToolCallWindows(calls)) resolutions.push(...(await resolveWindow(window, turn)));
   turn.signal.throwIfAborted();
   return resolutions;
 }
@@ -43,6 +42,18 @@ function partitionToolCallWindows(calls: ApiToolCall[]): ApiToolCall[][] {
     open = isParallel ? window : undefined;
   }
   return windows;
+}
+
+/** Starting a call takes several writes to the database, so the event loop gets a turn between two starts. */
+function resolveWindow(calls: ApiToolCall[], turn: CallingTurn): Promise<ToolCallResolution[]> {
+  let ready = Promise.resolve();
+  return Promise.all(
+    calls.map((call) => {
+      const resolution = ready.then(() => resolveSingleToolCall(call, turn));
+      ready = ready.then(() => nextTask());
+      return resolution;
+    }),
+  );
 }
 
 async function resolveSingleToolCall(call: ApiToolCall, turn: CallingTurn): Promise<ToolCallResolution> {

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { chat, conversation, loops, plan, settings, slash, TURN_ALREADY_ACTIVE, turn } from '#bridge';
+import { hold } from '#tests/view';
 import { useComposerView } from './fixtures/composer-view';
 
 const { view, field, open, ready, select, newTask, type, press, button, shown, holds, idle, prompts } =
@@ -56,7 +57,7 @@ describe('nothing typed is lost', () => {
     expect(await view.inPage(({ useUiStore }) => useUiStore.getState().memoryOpen)).toBe(true);
   });
 
-  test('to a refused send, a seed, a send from elsewhere or a restart', async () => {
+  test('to a refused send, a seed, a send from elsewhere or a window that closes', async () => {
     const id = await newTask();
     await open(id);
     view.refuseNext(chat.send, TURN_ALREADY_ACTIVE);
@@ -67,7 +68,12 @@ describe('nothing typed is lost', () => {
     await field().blur();
     await view.inPage(({ useUiStore }) => useUiStore.getState().seedComposeDraft('Fix this'));
     await view.page.locator('[data-chat-input]:focus').waitFor();
+    await storedDraft(id).toBe('mine\n\nFix this');
+    // The page waits for an answer to its first key when it closes.
+    view.answer(conversation.setDraft, (...args) => view.call(conversation.setDraft, ...args).then(() => hold().wait));
     await type(' now');
+    await view.page.goto('about:blank');
+    await storedDraft(id).toBe('mine\n\nFix this now');
     await view.restart();
     await field().waitFor();
     await select(id);

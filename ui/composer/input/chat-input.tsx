@@ -7,6 +7,7 @@ import {
   composerOwnerKey,
   type DraftOwner,
   draftOf,
+  flushDrafts,
   pickAndAttachFiles,
   toast,
   useChatStore,
@@ -53,6 +54,10 @@ export function ChatInput({ onSend, onCancel, isStreaming }: ChatInputProps) {
   const canSend = hasContent && isComplete && !sending.isBusy;
 
   useEffect(() => void useComposerStore.getState().load(owner), [owner]);
+  useEffect(() => {
+    window.addEventListener('pagehide', flushDrafts);
+    return () => window.removeEventListener('pagehide', flushDrafts);
+  }, []);
   useComposeSeed(owner, field, recall.end);
 
   // With `value`, React would rewrite the field's content on every key, and undo would go letter by letter.

@@ -82,6 +82,23 @@ test('a send that meets another turn goes back into the draft, and that turn str
   expect((await view.call(conversation.getDraft, id)).text).toBe('Mine\n\nLater');
 });
 
+test('a send that fails after another turn has come and gone goes back into the draft', async () => {
+  const id = await newTask();
+  view.provider.script('First answer', 'Foreign answer');
+  await open(id);
+  await send('Mine');
+  await shows({ texts: ['Mine', 'First answer'], isStreaming: false });
+  await attach(file('a.txt'));
+  const routing = view.holdNext(chat.send);
+  await send('Mine');
+  await routing.arrived;
+  await view.call(chat.send, { conversationId: id, model: 'scripted', content: 'Wake up' });
+  await shows({ draft: '', files: [] });
+  routing.refuse('Routing failed');
+  const texts = ['Mine', 'First answer', 'Foreign answer'];
+  await shows({ draft: 'Mine', files: ['a.txt'], texts, toasts: ['Routing failed'], isStreaming: false });
+});
+
 test('a prompt that cannot go out stays in the draft', async () => {
   await open(await newTask('text-only'));
   view.refuseNext(chat.send, 'No key');
@@ -91,6 +108,15 @@ test('a prompt that cannot go out stays in the draft', async () => {
   await field().press('Enter');
   await shows({ toasts: [expect.stringMatching(/^text-only does not support images/), 'No key'], files: ['a.png'] });
   expect(view.sent(chat.send)).toHaveLength(1);
+});
+
+test('a prompt whose own turn fails stays sent', async () => {
+  view.provider.otherwise({ status: 400, message: 'Overloaded' });
+  await open(await newTask());
+  await field().fill('Mine');
+  await view.inPage(({ chat }) => chat().sendMessage('Mine', [], { fromComposer: true }));
+  expect(await state()).toMatchObject({ draft: '', toasts: [expect.stringContaining('Overloaded')] });
+  expect((await state()).texts).toContain('Mine');
 });
 
 test('a prompt from elsewhere leaves the composer alone, and a task keeps the title it has', async () => {

@@ -45,10 +45,10 @@ export const sendSlice: Slice<SendActions> = (set, get) => {
     });
   }
 
-  function fail(send: PendingSend, error: string): void {
+  async function fail(send: PendingSend, error: string): Promise<void> {
     const { conversationId, id } = send.message;
     reportChatError(error || 'Message failed');
-    const metAnotherTurn = error === TURN_ALREADY_ACTIVE;
+    const metAnotherTurn = error === TURN_ALREADY_ACTIVE || (send.started && !(await wasStored(send.message)));
     if (metAnotherTurn) returnToDraft(conversationId, send);
     if ((metAnotherTurn || !send.started) && isSelected(conversationId)) {
       set({ messages: get().messages.filter((message) => message.id !== id) });
@@ -77,7 +77,7 @@ export const sendSlice: Slice<SendActions> = (set, get) => {
       const answer = await request(window.api.chat.send({ conversationId, model, content, input, activeSkillIds }));
 
       if (pendingSends.get(conversationId) === send) pendingSends.delete(conversationId);
-      if (!answer.success) fail(send, answer.error);
+      if (!answer.success) await fail(send, answer.error);
       else if (!send.started) noteTurnStart(send, get);
       get().streamError({ conversationId });
     },
@@ -99,6 +99,19 @@ export function noteTurnStart(send: PendingSend, get: () => ChatStore): void {
   send.started = true;
   if (send.draft) takeFromDraft(conversationId, send.draft);
   void giveFirstTitle(conversationId, send.content, get().loadConversations);
+}
+
+/**
+ * A turn's start does not tell whose it is, but a prompt is stored just before its own, at most without a routing
+ * prefix. When the messages cannot be read the answer is no: a prompt that comes back needlessly is not lost.
+ */
+async function wasStored(sent: Message): Promise<boolean> {
+  const answer = await request(window.api.conversation.getMessages(sent.conversationId));
+  const isSent = ({ role, timestamp, content }: Message) =>
+    role === 'user' &&
+    timestamp >= sent.timestamp &&
+    sent.content.endsWith(content.replaceAll('[Local image: ', '[Image: '));
+  return answer.success && answer.data.some(isSent);
 }
 
 /** Stop is no failure. */

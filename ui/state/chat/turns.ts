@@ -16,14 +16,14 @@ import {
 } from './turn-state';
 
 export interface TurnActions {
-  /** Fetches a task's turn state. Of overlapping fetches only the last counts. */
+  /** Fetches a task's turn state. Of overlapping fetches only the last counts, and the others wait for it. */
   hydrateTurnControl(taskId: string): Promise<void>;
   applyTurnStarted(event: TurnStartedEvent): void;
   applyTurnSettled(event: TurnSettledEvent): void;
 }
 
 /** The latest fetch under way, by task id. */
-export const turnHydrations = new Map<string, unknown>();
+export const turnHydrations = new Map<string, Promise<unknown>>();
 
 const settledListeners = new Set<(event: TurnSettledEvent) => void>();
 
@@ -65,7 +65,10 @@ export const turnSlice: Slice<TurnActions> = (set, get) => {
       const fetch = request(window.api.turn.getState(taskId));
       turnHydrations.set(taskId, fetch);
       const answer = await fetch;
-      if (turnHydrations.get(taskId) !== fetch) return;
+      if (turnHydrations.get(taskId) !== fetch) {
+        while (turnHydrations.has(taskId)) await turnHydrations.get(taskId);
+        return;
+      }
       turnHydrations.delete(taskId);
 
       const current = stateOf(taskId);

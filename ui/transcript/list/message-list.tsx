@@ -6,10 +6,10 @@ import { DeepResearchBanner } from '../notices/research-banner';
 import { CHAT_COLUMN_CLASS } from './column';
 import styles from './list.module.css';
 import { placeMarkers } from './placement';
-import { MarkerRows, Row } from './row';
+import { MarkerRows, Rows } from './rows';
 import { stickToBottom } from './stick-to-bottom';
 import { StreamingArea, TurnEndAnnouncement } from './streaming-area';
-import { TRANSCRIPT_SPACER_PX, TRANSCRIPT_TAIL, useHiddenRows } from './use-hidden-rows';
+import { TRANSCRIPT_SPACER_PX, useHiddenRows } from './use-hidden-rows';
 
 /** The transcript of the open task, as the child of a flex column. Every task starts afresh, at its newest row. */
 export const MessageList = memo(function MessageList() {
@@ -42,16 +42,7 @@ function Transcript({ taskId }: { taskId: string }) {
       <div ref={content} className={classes(CHAT_COLUMN_CLASS, styles.content)}>
         <DeepResearchBanner conversationId={taskId} />
         {hidden > 0 && <div className={styles.spacer} style={{ height: hidden * TRANSCRIPT_SPACER_PX }} aria-hidden />}
-        <div>
-          {rows.slice(hidden).map((message, index, mounted) => (
-            <Row
-              key={message.id}
-              message={message}
-              markers={markers.get(message.id)}
-              old={index < mounted.length - TRANSCRIPT_TAIL}
-            />
-          ))}
-        </div>
+        <Rows messages={rows} hidden={hidden} markers={markers} />
         <MarkerRows markers={markers.get(undefined)} />
         <InlineApprovalQueue ref={approvals} conversationId={taskId} />
         <StreamingArea />

@@ -4,7 +4,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import { onRevealTranscript } from './reveal';
 
 export const TRANSCRIPT_TAIL = 36;
-/** What stands in for a hidden row. The style of the rows names it too. */
+/** What stands in for a hidden row. */
 export const TRANSCRIPT_SPACER_PX = 72;
 const TRANSCRIPT_REVEAL_BATCH = 48;
 const FRAMES_BEFORE_REVEAL = 3;

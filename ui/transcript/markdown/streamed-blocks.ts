@@ -28,8 +28,11 @@ export function streamedBlocks(answer: string): StreamedBlock[] {
 }
 
 export function finishedBlocks(answer: string): StreamedBlock[] {
-  const { blocks = [], exact = false } = answer.length < LONG_ANSWER_LENGTH ? {} : cut(answer, answer.split('\n'));
-  return exact ? blocks : [{ start: 0, text: answer }];
+  const whole = [{ start: 0, text: answer }];
+  if (answer.length < LONG_ANSWER_LENGTH) return whole;
+  const { blocks, exact } = cut(answer, answer.split('\n'));
+  // A fence that is still open will not grow any more.
+  return exact ? blocks.map(({ start, text }) => ({ start, text })) : whole;
 }
 
 /** `exact` says that the blocks, parsed one by one, are sure to read as the whole text does. */
@@ -41,6 +44,7 @@ function cut(answer: string, lines: string[]): { blocks: StreamedBlock[]; exact:
 
   for (const line of lines) {
     const [, prefix = '', marks = '', info = ''] = FENCE.exec(line) ?? [];
+    // A fence behind a quote mark or a bullet ends by rules that are not followed here.
     if (prefix.trim()) exact = false;
     if (fence) {
       // A list item that ends takes its fence with it.
@@ -63,5 +67,5 @@ function cut(answer: string, lines: string[]): { blocks: StreamedBlock[]; exact:
     offset += line.length + 1;
   }
   blocks.push({ start, text: answer.slice(start, offset), openFenceAt: fence && fence.at - start });
-  return { blocks, exact: exact && !fence };
+  return { blocks, exact };
 }

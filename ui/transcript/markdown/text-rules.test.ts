@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { detectArtifactType } from './artifact-type';
 import { autolinkText, parseFileLink } from './file-links';
-import { streamedBlocks } from './streamed-blocks';
+import { finishedBlocks, streamedBlocks } from './streamed-blocks';
 
 test.each([
   ['see src/app.py:42 now', 'see [src/app.py@42] now'],
@@ -57,4 +57,18 @@ test.each([
   [['- ```js\n  a\n  ```\n\n', 'After']],
 ])('a streaming answer is cut into %j', (texts) => {
   expect(streamedBlocks(texts.join('')).map(({ text }) => text)).toEqual(texts);
+});
+
+test.each([
+  ['code with an empty line', '```py\nif a[0]:\n\n<b>\n```', true],
+  ['a list with code', '1. Run\n\n   ```sh\n   ls\n   ```\n\n2. Read', true],
+  ['code that was cut off', '```py\nif a:', true],
+  ['a reference', '[docs]: https://example.com', false],
+  ['a footnote', '[^1]: Source', false],
+  ['a comment', '<!--\n\n# hidden\n\n-->', false],
+  ['a fence that its list item ends', '- a\n  ```\n\n```\na\n\nb\n```\n```', false],
+  ['a quoted fence inside code', '```\n> ```\n\n# no heading\n> ```\n```', false],
+  ['a very long list', '1. item\n\n'.repeat(500), false],
+])('a long finished answer keeps its blocks only where that is safe: %s', (_, part, keeps) => {
+  expect(finishedBlocks(`${'A paragraph.\n\n'.repeat(800)}${part}\n\nThe end`).length > 1).toBe(keeps);
 });
