@@ -5,6 +5,7 @@ import type {
   ConversationCreateOptions,
   ForkRequest,
   Message,
+  MessagePage,
 } from '../records/conversations';
 
 export const conversation = {
@@ -18,7 +19,8 @@ export const conversation = {
   create: request<[model: string, opts?: ConversationCreateOptions], Conversation>('conversation:create', 2),
   delete: request<[id: string], null>('conversation:delete', 1),
   updateTitle: request<[id: string, title: string], null>('conversation:updateTitle', 2),
-  getMessages: request<[id: string], Message[]>('conversation:getMessages', 1),
+  /** Oldest first. Without a page, all of them. */
+  getMessages: request<[id: string, page?: MessagePage], Message[]>('conversation:getMessages', 2),
   appendSystem: request<[id: string, content: string], Message>('conversation:appendSystem', 2),
   setModel: request<[id: string, model: string], null>('conversation:setModel', 2),
   /** A bare id forks that task without a seed, in its own folder. */

@@ -3,6 +3,7 @@ import type { AgentRun, AgentRunFilter } from '../records/agents';
 import type { Fields } from '../records/common';
 import type { Conversation } from '../records/conversations';
 import type {
+  SpawnedTask,
   TaskDeletePreview,
   TaskGraphPage,
   TaskGraphQuery,
@@ -32,5 +33,5 @@ export const tasks = {
   stop: unbuiltRequest<[id: string]>('tasks:stop', 1),
   update: unbuiltRequest<[id: string, patch: Fields]>('tasks:update', 2),
   onNotify: event<Fields>('agent:run:notify'),
-  onSpawned: event<Fields>('tasks:spawned'),
+  onSpawned: event<SpawnedTask>('tasks:spawned'),
 };

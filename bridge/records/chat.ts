@@ -25,6 +25,8 @@ export interface ChatPhaseEvent extends TaskEvent {
 
 export interface ChatChunkEvent extends TaskEvent {
   content: string;
+  /** The provider was asked again and begins anew: the text and reasoning of this round so far are void. */
+  restart?: true;
 }
 
 /** A saved message. It does not end the turn: notes in mid-turn arrive this way too. */
@@ -56,6 +58,9 @@ export interface ChatCompressedEvent extends TaskEvent {
   /** A fraction: 0.62, not 62. */
   reductionPct: number;
 }
+
+/** The most characters in one item of a turn's input, be it a text or the data URL of an image. */
+export const MAX_INPUT_ITEM_CHARS = 1_000_000;
 
 /** The error of a "chat:send" that met another turn. Its message was not stored. */
 export const TURN_ALREADY_ACTIVE = 'This task already has an active turn. Use Steer or Queue.';

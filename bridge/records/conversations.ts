@@ -91,6 +91,12 @@ export interface MessageDocument {
   revision?: number;
 }
 
+/** The last `limit` messages of a task, or the last that stand before the one with the id `before`. */
+export interface MessagePage {
+  limit: number;
+  before?: string;
+}
+
 export interface DocumentCreatedEvent extends TaskEvent {
   document: MessageDocument;
 }

@@ -77,3 +77,14 @@ export interface TaskDeletePreview {
   /** What still runs, and so blocks the deletion. */
   activeNodeIds: string[];
 }
+
+/** A task that a model has started beside its own. */
+export interface SpawnedTask {
+  taskId: string;
+  sourceConversationId: string;
+  conversationId: string;
+  title: string;
+  tldr: string | null;
+  worktreePath: string | null;
+  branch: string | null;
+}

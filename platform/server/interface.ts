@@ -15,6 +15,8 @@ export async function respondWithInterface(app: App, bridge: BridgeOptions, url:
     'Content-Security-Policy': contentPolicy(url),
     'Cross-Origin-Opener-Policy': 'same-origin',
     'Cross-Origin-Resource-Policy': 'same-origin',
+    // The content policy does not cover this: the host name in a model's link could carry data out unclicked.
+    'X-DNS-Prefetch-Control': 'off',
   });
   switch (url.pathname) {
     case '/': {

@@ -99,7 +99,11 @@ async function openStreamingTask(): Promise<string> {
 function isSaved(id: string): Promise<boolean> {
   return view.inBackEnd(
     ({ db }, { id, length }) =>
-      db.getDb().prepare("SELECT length(value) FROM composer_drafts WHERE owner_id = ? AND field = 'text'").pluck().get(id) === length,
+      db
+        .getDb()
+        .prepare("SELECT length(value) FROM composer_drafts WHERE owner_id = ? AND field = 'text'")
+        .pluck()
+        .get(id) === length,
     { id, length: DRAFT.length + KEYS.length },
   );
 }

@@ -58,7 +58,11 @@ export function recordedPids(file: string): number[] {
   if (!existsSync(file)) return [];
   const recorded = readFileSync(file, 'utf8').split('\n').filter(Boolean);
   const running = readdirSync('/proc').map((pid) => ({ pid, ownId: ownIdIfIn(dirname(file), pid) }));
-  return recorded.map((id) => Number(running.find(({ ownId }) => ownId === id)?.pid));
+  return recorded.map((id) => {
+    // Two sandboxes hand out the same ids.
+    const index = running.findIndex(({ ownId }) => ownId === id);
+    return index < 0 ? Number.NaN : Number(running.splice(index, 1)[0]?.pid);
+  });
 }
 
 function ownIdIfIn(folder: string, pid: string): string | undefined {

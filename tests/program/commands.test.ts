@@ -113,7 +113,8 @@ describe.each(HOSTS)('$host', ({ path, tier }) => {
 
   test.runIf(tier === 'linux-bwrap')('the sandbox holds, and git works inside it', async () => {
     const { program, base, home, workspace, callTool } = await start();
-    expect(await callTool({ command: `kill -USR1 ${program.pid}` })).toMatchObject({ status: 'done' });
+    // Any command may send this signal, except in root's sandbox, which sees no other process.
+    program.child.kill('SIGUSR1');
 
     put(join(workspace, 'bin/bwrap'), `#!/bin/sh\n: > ${base}/escaped`);
     expect(await callTool({ command: 'true', env: { PATH: join(workspace, 'bin') } })).toMatchObject({

@@ -1,2 +1,5 @@
 export { collapsedSummary, formatCallElapsed } from './activity/call-texts';
 export { ChatInput } from './input/chat-input';
+export { ApiKeyModal } from './keys/api-key-modal';
+export { ensurePlaintextConsentIfNeeded } from './keys/plaintext-consent';
+export { ChatView } from './task-view/chat-view';

@@ -31,6 +31,7 @@ export { Modal } from './overlay/modal';
 export { focusableItems, PopoverMenu } from './overlay/popover-menu';
 export { computePosition, type PopoverAlign } from './overlay/position';
 export { hasOpenOverlay, type Layer, useOverlay } from './overlay/stack';
+export { canHandleAppShortcut, shortcutContext } from './shortcut-context';
 export { classes, type Tone } from './styling';
 export { Card, ChoiceCard } from './surfaces/card';
 export { ListRow } from './surfaces/list-row';

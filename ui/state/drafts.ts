@@ -122,17 +122,21 @@ function change(owner: DraftOwner, fields: Partial<ComposerDraftState>): void {
 }
 
 async function read(owner: DraftOwner): Promise<void> {
+  const before = draftOf(owner);
   await writes.get(owner);
   const answer = await request(window.api.conversation.getDraft(owner));
-  if (draftOf(owner).loaded) return;
+  const now = draftOf(owner);
   if (!answer.success) {
+    if (now.loaded) return;
     const reason = answer.error || 'Draft could not be loaded.';
     return change(owner, { error: `Could not load this task's draft: Error: ${reason}` });
   }
-  const waiting = draftOf(owner).text;
-  const text = joinParagraphs(answer.data.text, waiting);
-  change(owner, { ...answer.data, text, loaded: true, error: null });
-  if (waiting) void save(owner, { text });
+  // What was changed meanwhile stays. The other half is still stored, and the next change would overwrite it unseen.
+  const typed = now.loaded && now.text !== before.text;
+  const text = typed ? now.text : joinParagraphs(answer.data.text, now.text);
+  const attachments = now.attachments === before.attachments ? answer.data.attachments : now.attachments;
+  change(owner, { text, attachments, loaded: true, error: now.error === before.error ? null : now.error });
+  if (!typed && now.text) void save(owner, { text });
 }
 
 /** For a window that closes, and cannot wait for the answers to its earlier writes. */

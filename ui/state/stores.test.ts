@@ -165,6 +165,35 @@ describe('memory', () => {
     expect(await toasts()).toEqual(['Failed to delete memory: Read-only']);
   });
 
+  test('memories are added, changed and restored, and an export brings them back after a clearing', async () => {
+    await openWith('notes');
+    const steps = await view.inPage(async ({ useMemoryStore }) => {
+      const store = useMemoryStore.getState;
+      const texts = () =>
+        store()
+          .memories.map(({ content }) => content.trim())
+          .sort();
+      const { id } = (await store().addMemory(' Likes tea '))!;
+      const added = texts();
+      await store().updateMemory(id, 'Likes coffee');
+      await store().restoreMemory((await store().deleteMemory(id))!);
+      const [restored, exported] = [texts(), await store().exportMemories()];
+      await store().clearAll();
+      const cleared = texts();
+      const refusal = await store().importMemories('{}').catch(String);
+      await store().importMemories(exported!);
+      return { added, restored, cleared, refusal, imported: texts() };
+    });
+    expect(steps).toEqual({
+      added: ['Body of notes', 'Likes tea'],
+      restored: ['Body of notes', 'Likes coffee'],
+      cleared: [],
+      refusal: 'Error: Import JSON must be an array',
+      imported: ['Body of notes', 'Likes coffee'],
+    });
+    expect(await toasts()).toEqual([]);
+  });
+
   test('selectors of derived lists render once for each change', async () => {
     await openWith('notes');
     await view.page.getByText('1 memories, 0 pinned').waitFor();
@@ -279,4 +308,38 @@ test('a hook is listed once it is created, and a refused test leaves the last on
     hooks: [{ label: 'L' }],
     lastTest: { code: '1 + 1' },
   });
+});
+
+test('a provider is usable with a key or without need of one, and a failed refresh keeps the list', async () => {
+  await view.open();
+  const refresh = () =>
+    view.inPage(async ({ useProvidersStore }) => {
+      const { refresh, hasKey, canUse } = useProvidersStore.getState();
+      await refresh();
+      return ['ollama', 'deepseek', 'unknown'].map((id) => [hasKey(id), canUse(id)]);
+    });
+  const expected = [
+    [false, true],
+    [false, false],
+    [false, false],
+  ];
+  expect(await refresh()).toEqual(expected);
+  view.refuseNext(settings.listProviderKeys, 'Locked');
+  expect(await refresh()).toEqual(expected);
+});
+
+test('slash commands are listed and filled in, and an unknown one is no failure', async () => {
+  await view.open();
+  const outcome = await view.inPage(async ({ useSlashCommandsStore }) => {
+    const store = useSlashCommandsStore.getState;
+    await store().load();
+    const names = store().commands.map(({ name }) => name);
+    return { names, known: await store().resolve('explain', 'the parser'), unknown: await store().resolve('nope') };
+  });
+  expect(outcome).toMatchObject({
+    names: expect.arrayContaining(['explain', 'review']),
+    known: { prompt: expect.stringContaining('the parser') },
+    unknown: null,
+  });
+  expect(await toasts()).toEqual([]);
 });

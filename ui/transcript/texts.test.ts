@@ -51,6 +51,7 @@ test.each([
   [{ filter: { a: null } }, 'filter={"a":null}', true],
   [{ cwd: '.', command: 'rm -r ~' }, 'cwd=.', false],
   [{ command: 'echo\nrm -r ~' }, 'command=echo\nrm -r ~', false],
+  [{ command: 'ls \u202e~ r- mr;' }, 'command=ls \u202e~ r- mr;', false],
   [{ a: 'x'.repeat(79) }, `a=${'x'.repeat(75)}…`, false],
 ])('the preview of %j', (args, text, isWhole) => {
   expect(shortArgPreview(args)).toEqual({ text, isWhole });

@@ -12,7 +12,7 @@ import {
   listConversations,
 } from '../store/conversations';
 import { deleteConversation } from '../store/delete-conversation';
-import { getMessages } from '../store/messages';
+import { getMessagePage, getMessages } from '../store/messages';
 import { saveMessage } from '../store/save-message';
 import {
   setConversationArchived,
@@ -54,7 +54,7 @@ export function registerConversationHandlers(): void {
     deleteConversation(id);
   });
   handle(conversation.updateTitle, updateConversationTitle);
-  handle(conversation.getMessages, getMessages);
+  handle(conversation.getMessages, (id, page?) => (page ? getMessagePage(id, page) : getMessages(id)));
   handle(conversation.appendSystem, (conversationId, content) =>
     saveMessage({ id: randomUUID(), conversationId, role: 'system', content }),
   );

@@ -1,6 +1,6 @@
 // Context compression writes to `messages` without this store, so nothing here may cache them.
 
-import type { Message } from '#bridge';
+import type { Message, MessagePage } from '#bridge';
 import { isRecord, parseJson } from '#services/base';
 import { getDb } from '#services/db';
 import { withCurrentRevision } from './documents';
@@ -21,6 +21,16 @@ export function getMessages(conversationId: string): Message[] {
     .prepare<[string], MessageRow>(`${SELECT_SQL} ORDER BY created_at, rowid`)
     .all(conversationId)
     .map(rowToMessage);
+}
+
+/** A part of the transcript. Nothing stands before a message that is gone. */
+export function getMessagePage(conversationId: string, { limit, before }: MessagePage): Message[] {
+  const older = before ? 'AND (created_at, rowid) < (SELECT created_at, rowid FROM messages WHERE id = ?)' : '';
+  return getDb()
+    .prepare<unknown[], MessageRow>(`${SELECT_SQL} ${older} ORDER BY created_at DESC, rowid DESC LIMIT ?`)
+    .all(conversationId, ...(before ? [before] : []), limit)
+    .map(rowToMessage)
+    .reverse();
 }
 
 /** The history as the model is to see it: the messages that no summary stands for, without their attachments. */

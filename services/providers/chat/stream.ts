@@ -114,6 +114,7 @@ async function retrying(
       if (!willRetry) return { ...progress, end: 'failed', error };
     }
     progress.retryCount++;
+    callbacks.onRetry?.();
     await pause(2 ** progress.retryCount * BACK_OFF_UNIT_MS, signal);
   }
   return { ...progress, end: 'cancelled' };

@@ -42,6 +42,8 @@ export interface ChatStreamCallbacks {
   onChunk(text: string): void;
   onReasoning?(text: string): void;
   onVitals?(vitals: StreamVitals): void;
+  /** The next fragment, if one comes, is the first of a new attempt. */
+  onRetry?(): void;
   /** After a cancellation `content` ends in " [cancelled]" and there are no tool calls. */
   onDone(content: string, toolCalls?: ApiToolCall[], reasoning?: string): void;
   /** `partial` comes from the latest attempt that received any text or reasoning. */

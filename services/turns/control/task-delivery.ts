@@ -1,17 +1,17 @@
 // How one task reaches another. It takes the same way as the user's own steers, queued messages and Stop.
 
 import { randomUUID } from 'node:crypto';
-import type {
-  ActiveSession,
-  DeliveryMode,
-  FollowUpStatus,
-  InterruptResult,
-  SessionMessage,
-  SessionMessageRequest,
+import {
+  type ActiveSession,
+  type DeliveryMode,
+  type FollowUpStatus,
+  type InterruptResult,
+  MAX_INPUT_ITEM_CHARS,
+  type SessionMessage,
+  type SessionMessageRequest,
 } from '#bridge';
 import { asString, trimmedText } from '#services/base';
 import { getConversation, listConversations } from '#services/conversations';
-import { MAX_TEXT_LENGTH } from '../ledger/input';
 import { MAX_ID_LENGTH } from '../ledger/refusal';
 import { interruptTurn } from './interrupt';
 import { submitFollowUp } from './submit';
@@ -41,7 +41,7 @@ interface DeliveryReceipt {
 export function sendToTask(targetId: string, message: TaskMessage, sourceId?: string): DeliveryReceipt {
   const { mode } = message;
   const targetConversationId = requiredText(targetId, 'targetConversationId', MAX_ID_LENGTH);
-  const text = requiredText(message.body, 'body', MAX_TEXT_LENGTH);
+  const text = requiredText(message.body, 'body', MAX_INPUT_ITEM_CHARS);
   // Models like to fill optional arguments with empty texts.
   const { followUp, duplicate } = submitFollowUp(mode, {
     conversationId: targetConversationId,

@@ -1,9 +1,8 @@
-import type { Fields, ImageFacts, InputItem } from '#bridge';
+import { type Fields, type ImageFacts, type InputItem, MAX_INPUT_ITEM_CHARS } from '#bridge';
 import { isRecord } from '#services/base';
 import { invalidInput, isBoundedText, Refusal, unknownKey } from './refusal';
 
 const MAX_INPUT_ITEMS = 32;
-export const MAX_TEXT_LENGTH = 1_000_000;
 const MAX_METADATA_TEXT_LENGTH = 4096;
 
 const IMAGE_COUNT_KEYS = ['sizeBytes', 'width', 'height'] as const;
@@ -36,11 +35,11 @@ function validateItem(item: unknown, path: string): InputItem {
 
   switch (type) {
     case 'text':
-      return { type, text: content('text', MAX_TEXT_LENGTH) };
+      return { type, text: content('text', MAX_INPUT_ITEM_CHARS) };
     case 'image':
       return {
         type,
-        imageUrl: content('imageUrl', MAX_TEXT_LENGTH, IMAGE_FACT_KEYS),
+        imageUrl: content('imageUrl', MAX_INPUT_ITEM_CHARS, IMAGE_FACT_KEYS),
         ...validateImageMetadata(item, path),
       };
     case 'localImage':

@@ -54,14 +54,22 @@ export async function streamReply(turn: RunningTurn, tools: ApiTool[]): Promise<
 function stream(turn: RunningTurn, tools: ApiTool[]): Promise<Reply & { error?: string }> {
   const { conversationId, correlationId, signal } = turn.runtime;
   const request = { provider: turn.descriptor.provider, sendsTools: tools.length > 0 };
+  let retried = false;
+  const relay = (event: typeof chat.onChunk) => (content: string) => {
+    emitChatEvent(event, { conversationId, content, ...(retried && { restart: true }) });
+    retried = false;
+  };
   return new Promise((resolve, reject) => {
     chatStream(
       toAcceptableMessages(turn.messages, request),
       turn.model,
       tools,
       {
-        onChunk: (content) => emitChatEvent(chat.onChunk, { conversationId, content }),
-        onReasoning: (content) => emitChatEvent(chat.onReasoning, { conversationId, content }),
+        onChunk: relay(chat.onChunk),
+        onReasoning: relay(chat.onReasoning),
+        onRetry: () => {
+          retried = true;
+        },
         onVitals: (vitals) => emitChatEvent(chat.onStreamingVitals, { conversationId, ...vitals }),
         onDone: (content, toolCalls = [], reasoning) => resolve({ content, toolCalls, reasoning }),
         onError: (error, partial) => resolve({ ...partial, toolCalls: [], error }),

@@ -70,10 +70,12 @@ describe('nothing typed is lost', () => {
     await view.page.locator('[data-chat-input]:focus').waitFor();
     await storedDraft(id).toBe('mine\n\nFix this');
     // The page waits for an answer to its first key when it closes.
-    view.answer(conversation.setDraft, (...args) => view.call(conversation.setDraft, ...args).then(() => hold().wait));
+    const late = hold();
+    view.answer(conversation.setDraft, (...args) => view.call(conversation.setDraft, ...args).finally(() => late.wait));
     await type(' now');
     await view.page.goto('about:blank');
     await storedDraft(id).toBe('mine\n\nFix this now');
+    late.release();
     await view.restart();
     await field().waitFor();
     await select(id);

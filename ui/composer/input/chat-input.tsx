@@ -1,7 +1,7 @@
 // The composer. It keeps no text of its own: what is typed is the draft of the open task.
 
 import { ArrowUp, Bookmark } from 'lucide-react';
-import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from 'react';
+import { type KeyboardEvent, memo, useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import { Banner, Button, claimKey, ErrorBoundary, IconButton, takesKey } from '#ui/kit';
 import {
   composerOwnerKey,
@@ -12,7 +12,6 @@ import {
   toast,
   useChatStore,
   useComposerStore,
-  useProvidersStore,
   useUiStore,
 } from '#ui/state';
 import { ToolActivityChip } from '../activity/tool-activity-chip';
@@ -43,10 +42,11 @@ export function ChatInput({ onSend, onCancel, isStreaming }: ChatInputProps) {
   const owner = useChatStore((state) => state.activeConversationId);
   const draft = useComposerStore((state) => draftOf(owner, state));
   const [field, setField] = useState<MessageField | null>(null);
-  const [keyProvider, setKeyProvider] = useState<string>();
+  const [keyRequest, setKeyRequest] = useState<{ provider: string; model?: string }>();
+  const requestKey = useCallback((provider: string, model?: string) => setKeyRequest({ provider, model }), []);
   const [pasteOffer, setPasteOffer] = useTaskState<string>(owner);
   const recall = usePromptRecall(owner);
-  const sending = useSubmit({ owner, isStreaming, onSend, onRequestKey: setKeyProvider });
+  const sending = useSubmit({ owner, isStreaming, onSend, onRequestKey: requestKey });
 
   const text = recall.prompt ?? draft.text;
   const hasContent = text.trim() !== '' || draft.attachments.length > 0;
@@ -96,9 +96,8 @@ export function ChatInput({ onSend, onCancel, isStreaming }: ChatInputProps) {
     } else if (draft.loaded) recall.handleKey(event);
   }
 
-  async function unlock(): Promise<void> {
-    await useProvidersStore.getState().refresh();
-    setKeyProvider(undefined);
+  function unlock(): void {
+    setKeyRequest(undefined);
     toast.success('Key saved — model unlocked');
   }
 
@@ -133,7 +132,7 @@ export function ChatInput({ onSend, onCancel, isStreaming }: ChatInputProps) {
           onPaste={(event) => draft.loaded && handlePaste(event, owner, setPasteOffer)}
         />
         <div className={styles.toolbar}>
-          <Menus field={field} onRequestKey={setKeyProvider} />
+          <Menus field={field} onRequestKey={requestKey} />
           {isStreaming ? (
             <TurnControls key={owner} canSend={canSend} onSubmit={submit} onCancel={onCancel} />
           ) : (
@@ -155,11 +154,12 @@ export function ChatInput({ onSend, onCancel, isStreaming }: ChatInputProps) {
           {draft.error}
         </Banner>
       )}
-      {keyProvider && (
+      {keyRequest && (
         <ApiKeyModal
-          defaultProvider={keyProvider}
+          defaultProvider={keyRequest.provider}
+          pickedModel={keyRequest.model}
           required={false}
-          onDismiss={() => setKeyProvider(undefined)}
+          onDismiss={() => setKeyRequest(undefined)}
           onComplete={unlock}
         />
       )}
@@ -201,24 +201,26 @@ function SendButton({ remembers, ...button }: { remembers: boolean; disabled: bo
 
 // Typing draws neither of these two again.
 
-const Menus = memo(({ field, onRequestKey }: { field: MessageField | null; onRequestKey(id: string): void }) => {
-  function insertSlash(): void {
-    field?.focus();
-    if (!field || field.value.startsWith('/')) return;
-    field.setSelectionRange(0, 0);
-    insertAtCaret(field, '/');
-  }
+const Menus = memo(
+  ({ field, onRequestKey }: { field: MessageField | null; onRequestKey(provider: string, model: string): void }) => {
+    function insertSlash(): void {
+      field?.focus();
+      if (!field || field.value.startsWith('/')) return;
+      field.setSelectionRange(0, 0);
+      insertAtCaret(field, '/');
+    }
 
-  return (
-    <>
-      {/* The closing menu gives the focus to its own button first. */}
-      <AddMenu onPickFile={pickAndAttachFiles} onInsertSlash={() => requestAnimationFrame(insertSlash)} />
-      <ModelDropdown onRequestKey={onRequestKey} />
-      <WorkingModeMenu />
-      <PermissionsDropdown />
-    </>
-  );
-});
+    return (
+      <>
+        {/* The closing menu gives the focus to its own button first. */}
+        <AddMenu onPickFile={pickAndAttachFiles} onInsertSlash={() => requestAnimationFrame(insertSlash)} />
+        <ModelDropdown onRequestKey={onRequestKey} />
+        <WorkingModeMenu />
+        <PermissionsDropdown />
+      </>
+    );
+  },
+);
 
 const Footer = memo(() => (
   <div className={styles.footer}>

@@ -3,7 +3,9 @@ import {
   app,
   artifact,
   chat,
+  clipboard,
   conversation,
+  memory,
   model,
   notifications,
   persistence,
@@ -11,7 +13,9 @@ import {
   projects,
   research,
   settings,
+  shortcuts,
   tools,
+  tray,
   turn,
   update,
   windowControls,
@@ -49,11 +53,14 @@ describe('the gate', () => {
     if (!listed) view.refuseNext(settings.listProviderKeys, 'No list');
     view.answer(settings.hasApiKey, () => hasKey);
     await open();
-    expect(await dialog('Key').isVisible()).toBe(asks);
+    expect(await dialog('Welcome to the Oskavel Harness').isVisible()).toBe(asks);
     if (!asks) return;
-    await button('Local model').click();
-    await dialog('Key').waitFor({ state: 'detached' });
-    expect(await layout()).toMatchObject({ settingsOpen: true, settingsInitialTab: 'models' });
+    await view.inPage(({ useUiStore }) =>
+      useUiStore.setState({ openSettings: (page) => (document.title = `${page}`) }),
+    );
+    await button('Set up a local model').click();
+    await dialog('Welcome to the Oskavel Harness').waitFor({ state: 'detached' });
+    expect(await view.page.title()).toBe('models');
   });
 });
 
@@ -113,6 +120,26 @@ describe('Escape', () => {
     expect(view.sent(turn.interrupt)).toEqual([]);
   });
 
+  test('still stops the turn after any view was opened and left', async () => {
+    await openDuringTurn();
+    const flags = [
+      ...(['settingsOpen', 'customizeOpen', 'memoryOpen', 'worktreeModalOpen'] as const),
+      ...(['quickOpenVisible', 'workflowPaletteVisible'] as const),
+    ];
+    for (const flag of flags) {
+      await view.inPage(({ useUiStore }, flag) => useUiStore.setState({ [flag]: true }), flag);
+      await expect
+        .poll(async () => {
+          if (await view.page.getByRole('dialog').count()) await view.page.keyboard.press('Escape');
+          return (await layout())[flag];
+        })
+        .toBe(false);
+    }
+    expect(view.sent(turn.interrupt)).toEqual([]);
+    await view.page.keyboard.press('Escape');
+    await expect.poll(() => view.sent(turn.interrupt)).toHaveLength(1);
+  });
+
   test('stops the turn from the bare frame and not from a field, and then clears the search', async () => {
     await openDuringTurn();
     const { keyboard } = view.page;
@@ -131,6 +158,43 @@ describe('Escape', () => {
     await keyboard.press('Control+b');
     await search.waitFor({ state: 'detached' });
   });
+});
+
+test('the tray, the copy shortcut and a new memory reach their stores', async () => {
+  view.provider.script('The answer');
+  view.answer(clipboard.writeText, () => null);
+  await open();
+  await view.push(shortcuts.onCopyLastAssistant, undefined);
+  await view.push(tray.onNewConversation, undefined);
+  const openTask = () => view.inPage(({ useChatStore }) => useChatStore.getState().activeConversationId);
+  await expect.poll(openTask).not.toBeNull();
+  await startTurn((await openTask())!);
+  await expect.poll(() => view.inPage(({ useChatStore }) => useChatStore.getState().messages.length)).toBe(2);
+  await view.push(shortcuts.onCopyLastAssistant, undefined);
+  await expect.poll(toasts).toEqual(['Last assistant message copied.', 'No assistant message to copy.']);
+  expect(view.sent(clipboard.writeText)).toEqual([['The answer']]);
+
+  await view.push(memory.onAdded, await view.call(memory.add, 'Prefers tabs'));
+  const memories = () => view.inPage(({ useMemoryStore }) => useMemoryStore.getState().memories);
+  await expect.poll(memories).toMatchObject([{ content: 'Prefers tabs' }]);
+});
+
+test('the sidebar is resized by mouse and keys, and keeps its width', async () => {
+  await open();
+  const handle = view.page.getByRole('separator', { name: 'Resize sidebar' });
+  const width = async () => (await view.page.getByLabel('Task sidebar').boundingBox())!.width;
+  const [before, { x }] = [await width(), (await handle.boundingBox())!];
+  const { mouse } = view.page;
+  await mouse.move(x + 2, 300);
+  await mouse.down();
+  await mouse.move(x + 62, 300);
+  await mouse.up();
+  await mouse.move(x + 200, 300);
+  await handle.press('ArrowLeft');
+  await open();
+  expect(await width()).toBe(before + 40);
+  await handle.dblclick();
+  await expect.poll(width).toBe(before);
 });
 
 describe('the right panel', () => {
@@ -215,6 +279,26 @@ describe('notices', () => {
     await text('Update available (v2.0.0) - restart to install.').waitFor();
     await button('Restart').click();
     await expect.poll(() => view.sent(update.restart)).toHaveLength(1);
+  });
+
+  test('failed checks can be repeated, and a damaged database can be used read-only', async () => {
+    const status = await view.call(persistence.getStatus);
+    const lastIntegrity = { ok: false, result: 'Page 7 is torn', ranAt: 1, durationMs: 1 };
+    view.answer(persistence.getStatus, () => ({ ...status, lastIntegrity }));
+    view.answer(persistence.setReadOnlyMode, () => ({ readOnlyMode: true }));
+    view.answer(settings.isEncryptionAvailable, () => false);
+    view.refuseNext(settings.isEncryptionAvailable, 'The keyring is locked');
+    await open();
+    await button('Retry secret storage check').click();
+    await text('OS-level secret storage is unavailable').waitFor();
+    expect(await text('The keyring is locked').count()).toBe(0);
+
+    view.refuseNext(persistence.setReadOnlyMode, 'A write is under way');
+    await button('Continue read-only').click();
+    await text('A write is under way').waitFor();
+    await button('Continue read-only').click();
+    await text('Page 7 is torn').waitFor({ state: 'detached' });
+    expect(view.sent(persistence.setReadOnlyMode)).toEqual([[true], [true]]);
   });
 
   test('damage that is found late shows, and a restore ends with a reload', async () => {

@@ -42,7 +42,7 @@ export function App() {
       <Frame />
       {startUp.needsApiKey && (
         <GuardedOverlay what="The key dialog" onClose={stopAskingForKey}>
-          <FrameSlots.ApiKeyModal required onComplete={stopAskingForKey} onUseLocalModel={chooseLocalModel} />
+          <FrameSlots.ApiKeyModal required onComplete={stopAskingForKey} onUseLocal={chooseLocalModel} />
         </GuardedOverlay>
       )}
       <Overlays />

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { askUser, chat, tools } from '#bridge';
+import { app, askUser, chat, tools } from '#bridge';
 import { useFrameView } from './fixtures/frame-view';
 
 const { view, open, rest, newTask, startTurn, askApproval, askQuestion, button, dialog, focusedText, toasts } =
@@ -90,6 +90,27 @@ describe('approvals', () => {
     await keyboard.press('Escape');
     await approval().waitFor({ state: 'detached' });
     expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
+  });
+
+  test('hands that type into an embedded page decide nothing', async () => {
+    await open();
+    await view.page.evaluate(() => {
+      const page = document.body.appendChild(document.createElement('iframe')).contentDocument!;
+      page.body.appendChild(page.createElement('textarea')).focus();
+    });
+    const typing = view.page.keyboard.type(' '.repeat(25), { delay: 40 });
+    await askApproval('unread');
+    await typing;
+    expect([await focusedText(), decisions()]).toEqual(['Deny', []]);
+  });
+
+  test('no toast covers the buttons of a tall request in a small window', async () => {
+    await view.page.setViewportSize({ width: 800, height: 600 });
+    await open();
+    await askApproval('tall', { args: { files: Array(80).fill('a.txt') } });
+    for (const count of [20, 40, 60, 80, 100]) await view.push(app.onError, { message: 'Failed. '.repeat(count) });
+    const toasts = (await view.page.locator('[data-above-overlays]').boundingBox())!;
+    expect(toasts.y + toasts.height).toBeLessThan((await button('Allow').boundingBox())!.y);
   });
 
   test('the focus cannot leave the dialog, and the end of 5 MB can be read', async () => {

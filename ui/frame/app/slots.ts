@@ -1,10 +1,13 @@
 // Every view that the root mounts. Heavy ones are entered with `lazy`, and load when they are first shown.
 
 import type { ComponentType } from 'react';
+import { ApiKeyModal, ChatView } from '#ui/composer';
+import { useUiStore } from '#ui/state';
 import { ProjectHome } from '../projects/project-home';
 import { Sidebar } from '../sidebar/sidebar';
 import { TerminalDock } from '../terminal/terminal-dock';
 import { Titlebar } from '../titlebar/titlebar';
+import { overlayNotBuilt, PanelNotBuilt } from './not-built';
 
 interface Slots {
   Titlebar: ComponentType<{ onSettingsClick(): void }>;
@@ -16,7 +19,7 @@ interface Slots {
   TerminalDock: ComponentType;
 
   // These are mounted only while they are open.
-  ApiKeyModal: ComponentType<{ required: boolean; onComplete(): void; onUseLocalModel(): void }>;
+  ApiKeyModal: ComponentType<{ required: boolean; onComplete(): void; onUseLocal(): void }>;
   ProjectHome: ComponentType<{ projectId: string; onClose(): void }>;
   SettingsDialog: ComponentType<{ onClose(): void }>;
   CustomizeView: ComponentType;
@@ -28,19 +31,21 @@ interface Slots {
 
 const Nothing = () => null;
 
+const ui = useUiStore.getState();
+
 export const FrameSlots: Slots = {
   Titlebar,
   Sidebar,
-  ChatView: Nothing,
-  ToolsPanel: Nothing,
+  ChatView,
+  ToolsPanel: PanelNotBuilt,
   TerminalDock,
 
-  ApiKeyModal: Nothing,
+  ApiKeyModal,
   ProjectHome,
-  SettingsDialog: Nothing,
-  CustomizeView: Nothing,
-  MemoryModal: Nothing,
-  WorktreeManagerModal: Nothing,
-  QuickOpenPalette: Nothing,
-  WorkflowPalette: Nothing,
+  SettingsDialog: overlayNotBuilt('The settings dialog', ui.closeSettings),
+  CustomizeView: overlayNotBuilt('The Customize view', ui.closeCustomize),
+  MemoryModal: overlayNotBuilt('The memory dialog', ui.closeMemory),
+  WorktreeManagerModal: overlayNotBuilt('The worktree manager', ui.closeWorktreeModal),
+  QuickOpenPalette: overlayNotBuilt('The file search', ui.closeQuickOpen),
+  WorkflowPalette: overlayNotBuilt('The command menu', ui.closeWorkflowPalette),
 };

@@ -2,13 +2,14 @@
 // else: the second half of a double click, or a blank meant for the composer, would answer it unread. So it takes no
 // click and no key until one comes after a pause. For hands that were at rest, that is the very first.
 
-import { useLayoutEffect } from 'react';
+import { useInsertionEffect, useLayoutEffect } from 'react';
 import type { Off } from '#bridge';
 
 const PAUSE_MS = 500;
 const INPUTS = ['mousedown', 'mouseup', 'click', 'keydown', 'keyup'] as const;
 /** Toasts, and the desktop's own dialogs, lie above a decision and keep their input. */
 const ABOVE_DECISIONS = '[data-above-overlays], html > :not(body)';
+const OWN_INPUT = 'iframe, html > [data-keyboard-scope]';
 
 let lastInputAt = Number.NEGATIVE_INFINITY;
 let openDialogs = 0;
@@ -24,6 +25,12 @@ export function watchForHaste(): Off[] {
 
 /** For a dialog that must not be answered by accident. */
 export function useHasteGuard(): void {
+  // What is typed into an artifact or a browser tab never reaches this window, so those hands count as busy.
+  // Only this kind of effect runs before the dialog has taken the focus.
+  useInsertionEffect(() => {
+    if (document.activeElement?.matches(OWN_INPUT)) lastInputAt = performance.now();
+  }, []);
+
   useLayoutEffect(() => {
     openDialogs++;
     waitingForPause = true;

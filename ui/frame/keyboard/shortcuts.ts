@@ -1,7 +1,6 @@
 import type { Off } from '#bridge';
-import { takesKey } from '#ui/kit';
+import { canHandleAppShortcut, shortcutContext, takesKey } from '#ui/kit';
 import { executeCommand, shortcutCommand, useChatStore, useSessionsStore, useUiStore } from '#ui/state';
-import { canHandleAppShortcut, shortcutContext } from './context';
 
 /** On the window, a key has passed the focused control and every overlay. */
 export function wireKeyboardShortcuts(): Off {
@@ -25,7 +24,7 @@ function handleKey(event: KeyboardEvent): void {
 function escapeAction(event: KeyboardEvent): (() => void) | undefined {
   // An overlay takes its own Escape. While it still loads, only its flag tells that the key is meant for it.
   const ui = useUiStore.getState();
-  if (ui.settingsOpen || ui.quickOpenVisible || ui.workflowPaletteVisible || ui.memoryOpen) return;
+  if (ui.settingsOpen || ui.customizeOpen || ui.quickOpenVisible || ui.workflowPaletteVisible || ui.memoryOpen) return;
   if (ui.worktreeModalOpen) return ui.closeWorktreeModal;
 
   const context = shortcutContext(event);

@@ -3,6 +3,7 @@ import type { Ref } from 'react';
 import type { SessionTab } from '#bridge';
 import { classes, IconButton, type Option, Segmented, Select, StateLine, TextField } from '#ui/kit';
 import { useProjectsStore, useSessionsStore } from '#ui/state';
+import { useCheck } from '../notices/use-check';
 import { projectName } from '../projects/names';
 import styles from './sessions.module.css';
 
@@ -18,18 +19,25 @@ const UNASSIGNED = '__unassigned__';
 export function SessionFilters({ searchRef }: { searchRef: Ref<HTMLInputElement> }) {
   const tab = useSessionsStore((sessions) => sessions.tab);
   const error = useSessionsStore((sessions) => sessions.error);
-  const { setTab, loadFirstPage } = useSessionsStore.getState();
+  const { setTab } = useSessionsStore.getState();
   return (
     <div className={classes('stack', styles.filters)} data-gap="4">
       <SessionSearchBar searchRef={searchRef} />
       <ProjectFilter />
-      {error && (
-        <StateLine state="error" onRetry={loadFirstPage} retryLabel="Retry task search">
-          {error}
-        </StateLine>
-      )}
+      {error && <LoadFailure error={error} />}
       <Segmented label="Kind of tasks" options={SESSION_TABS} value={tab} onChange={setTab} />
     </div>
+  );
+}
+
+/** Why a database cannot be opened is told by the banner, and not a second time here. */
+function LoadFailure({ error }: { error: string }) {
+  const { answer } = useCheck(window.api.persistence.getStatus);
+  if (!answer) return null;
+  return (
+    <StateLine state="error" onRetry={useSessionsStore.getState().loadFirstPage} retryLabel="Retry task search">
+      {answer.success && answer.data.openError ? 'Could not load tasks' : error}
+    </StateLine>
   );
 }
 

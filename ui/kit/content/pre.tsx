@@ -7,6 +7,8 @@ import { classes } from '../styling';
 import styles from './pre.module.css';
 
 const BLOCK_UNITS = 12_000;
+/** These hide text or turn it around, so that a command would read as another. */
+const INVISIBLE = /[\p{Cf}\p{Zl}\p{Zp}]/gu;
 
 interface PreProps extends ComponentProps<'pre'> {
   /** 260 pixels unless given. Beyond it the text scrolls. */
@@ -26,12 +28,16 @@ export function Pre({ maxHeight, className, style, children, ...rest }: PreProps
 
 /** The arguments of a tool call, whole, as indented JSON. */
 export function ToolArguments({ args, ...rest }: Omit<PreProps, 'children'> & { args: unknown }) {
-  const text = useMemo(() => JSON.stringify(args, null, 2), [args]);
+  const text = useMemo(() => JSON.stringify(args, null, 2).replace(INVISIBLE, escaped), [args]);
   return (
     <Pre maxHeight={200} {...rest}>
       {text}
     </Pre>
   );
+}
+
+function escaped(character: string): string {
+  return character.replace(/./gs, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`);
 }
 
 function inBlocks(text: string) {

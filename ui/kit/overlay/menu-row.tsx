@@ -12,6 +12,8 @@ interface MenuRowProps extends Omit<ComponentProps<'button'>, 'onSelect' | 'role
   /** Any other mark before the label. */
   leading?: ReactNode;
   trailing?: ReactNode;
+  /** A word at the far end that stays beside the tick, which replaces `trailing`. */
+  status?: ReactNode;
   shortcut?: string;
   selected?: boolean;
   /** The row that the arrow keys are on, in a list whose focus stays in a text field. */
@@ -30,6 +32,7 @@ export function MenuRow({
   icon,
   leading,
   trailing,
+  status,
   shortcut,
   selected = false,
   active,
@@ -63,6 +66,7 @@ export function MenuRow({
         {detail && <small className="truncate">{detail}</small>}
       </span>
       {external && <Icon icon={ExternalLink} size="sm" />}
+      {status}
       {shortcut && <kbd>{shortcut}</kbd>}
       {mark ? <Icon icon={mark} size="sm" /> : trailing}
     </button>

@@ -74,6 +74,7 @@ export function Modal({
           className={classes(styles.modal, className)}
           style={{ width, ...style }}
           data-placement={placement}
+          data-layer={layer}
           onKeyDown={handleKey}
           {...rest}
         />

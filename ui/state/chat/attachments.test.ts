@@ -132,3 +132,23 @@ test('a seed does not overwrite a draft that could not be read', async () => {
   await view.inPage(({ useComposerStore }) => useComposerStore.getState().retry(null));
   await expect.poll(async () => (await view.call(conversation.getDraft, null)).text).toBe('Stored\n\nSeed');
 });
+
+test('a change during the read hides nothing of the other half of a stored draft', async () => {
+  const [a, b] = [await newTask(), await newTask()];
+  await view.call(conversation.setDraft, a, { text: 'Stored' });
+  await view.call(conversation.setDraft, b, { attachments: [file('old.txt')] });
+  await open();
+  for (const [id, change, expected] of [
+    [a, () => attach(file('new.txt')), { draft: 'Stored', files: ['new.txt'] }],
+    [b, () => field().fill('Typed'), { draft: 'Typed', files: ['old.txt'] }],
+  ] as const) {
+    await select(id);
+    const read = view.holdNext(conversation.getDraft);
+    const load = view.inPage(({ useComposerStore }, id) => useComposerStore.getState().load(id), id);
+    await read.arrived;
+    await change();
+    read.release();
+    await load;
+    expect(await state()).toMatchObject(expected);
+  }
+});

@@ -1,6 +1,6 @@
 // How the composer's text and attachments become the input of a turn, and how the typed text is found in it again.
 
-import type { ComposerAttachment, InputItem, Message } from '#bridge';
+import { type ComposerAttachment, type InputItem, MAX_INPUT_ITEM_CHARS, type Message } from '#bridge';
 
 /** Goes in front of the prompt that begins a task in plan mode, with its empty line. */
 export const PLAN_PREAMBLE =
@@ -23,8 +23,10 @@ function attachmentItems(attachment: ComposerAttachment): InputItem[] {
   if (error) throw new Error(`${name}: ${error}`);
   if (kind !== 'image') return textItems(attachmentBlock(attachment));
   if (!content) throw new Error(`${name}: image content is unavailable`);
-  // The back end reads a file itself: as a data URL, a photo would exceed the limit of an item.
-  if (sourcePath) return [{ type: 'localImage', path: sourcePath, mimeType, name, sizeBytes }];
+  // The file may be gone by now, so the back end reads it only when the data URL is too long for an item.
+  if (sourcePath && content.length > MAX_INPUT_ITEM_CHARS) {
+    return [{ type: 'localImage', path: sourcePath, mimeType, name, sizeBytes }];
+  }
   return [{ type: 'image', imageUrl: content, mimeType, name, sizeBytes }];
 }
 

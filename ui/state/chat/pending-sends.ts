@@ -38,7 +38,7 @@ export function takeFromDraft(taskId: string, sent: ComposerDraft): void {
 export function returnToDraft(taskId: string, { draft: sent, started }: PendingSend): void {
   if (!sent) return;
   const { text, attachments } = draftOf(taskId);
-  const isStillThere = !started && text.startsWith(sent.text);
+  const isStillThere = !started && text.includes(sent.text);
   const missing = sent.attachments.filter(({ clientId }) => !attachments.some((held) => held.clientId === clientId));
   if (isStillThere && missing.length === 0) return;
   useComposerStore.getState().patch(taskId, {

@@ -14,7 +14,8 @@ test.each<[ComposerAttachment, object]>([
   [file('a', { kind: 'binary' }), text('[Attachment a: binary file, content not included.]')],
   [file('a', { kind: 'rag-pending' }), text('[Indexing a — chunks not yet available for this turn]')],
   [file('a', { kind: 'image' }), { type: 'image', imageUrl: 'x' }],
-  [file('a', { kind: 'image', sourcePath: '/a' }), { type: 'localImage', path: '/a' }],
+  [file('a', { kind: 'image', sourcePath: '/a' }), { type: 'image', imageUrl: 'x' }],
+  [file('a', { kind: 'image', sourcePath: '/a', content: 'x'.repeat(1_000_001) }), { type: 'localImage', path: '/a' }],
 ])('an attachment becomes one item behind the text: %#', (attachment, item) => {
   expect(buildCanonicalFollowUpInput(' Hi ', [attachment])).toMatchObject([text('Hi'), item]);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chat, conversation, tools } from '#bridge';
+import { chat, conversation, tools, type VisualizationState } from '#bridge';
 import { hold } from '#tests/view';
 import { useChatView } from './fixtures/chat-view';
 
@@ -177,4 +177,85 @@ test('a long ledger comes in pages, after the messages are usable', async () => 
   await view.push(chat.onToolCallResult, { conversationId: id, ...end });
   await view.inPage(({ chat }) => chat().refreshToolHistory());
   expect((await state()).toolCalls.at(-1)).toMatchObject(end);
+});
+
+test('a long task shows its newest messages first, and ends with all of them in order', async () => {
+  const [id, other] = [await newTask(), await newTask()];
+  await view.inBackEnd(({ db }, id) => {
+    db.getDb().exec(`
+      WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1234)
+      INSERT INTO messages (id, conversation_id, role, content, created_at)
+      SELECT 'm' || i, '${id}', 'user', 'm' || i, i / 7 FROM n`);
+  }, id);
+  const all = Array.from({ length: 1234 }, (_, index) => `m${index + 1}`);
+  await open();
+
+  async function whileOlderLoad(act: () => Promise<unknown>): Promise<string[]> {
+    await select(other);
+    const older = hold();
+    const off = view.answer(conversation.getMessages, async (id, page) => {
+      if (page?.before) await older.wait;
+      return view.call(conversation.getMessages, id, page);
+    });
+    const selection = select(id);
+    await shows({ texts: all.slice(-500), messagesLoading: false });
+    await act();
+    older.release();
+    await selection;
+    off();
+    return (await state()).texts;
+  }
+
+  const message = { id: 'late', conversationId: id, role: 'system', content: 'Late', timestamp: 1 } as const;
+  expect(await whileOlderLoad(() => view.push(chat.onDone, { conversationId: id, message }))).toEqual([...all, 'Late']);
+  expect(await whileOlderLoad(() => view.inPage(({ chat }, id) => chat().reloadMessages(id), id))).toEqual(all);
+  expect(await whileOlderLoad(() => select(other))).toEqual([]);
+});
+
+test("documents, visualizations and vitals are the selected task's alone, and end with the round", async () => {
+  const [id, other] = [await newTask(), await newTask()];
+  await open(id);
+  for (const conversationId of [id, other]) {
+    const document = { id: conversationId, name: 'a.md', mimeType: 'text/markdown', content: '', sizeBytes: 0 };
+    await view.push(chat.onDocumentCreated, { conversationId, document: { ...document, createdAt: 1 } });
+    for (const [call, status] of [
+      ['1', 'loading'],
+      ['2', 'loading'],
+      ['1', 'ready'],
+    ]) {
+      const visualization = { callId: conversationId + call, status } as VisualizationState;
+      await view.push(chat.onVisualizationState, { conversationId, visualization });
+    }
+    const vitals = { lastChunkAt: 1, msSinceLastChunk: 1, tokenEstimate: 1, attemptElapsedMs: 1 };
+    await view.push(chat.onStreamingVitals, { conversationId, ...vitals, chunkCount: conversationId === id ? 1 : 2 });
+  }
+  expect(await state()).toMatchObject({
+    streamingDocuments: [{ id }],
+    streamingVisualizations: [{ status: 'ready' }, { status: 'loading' }],
+    streamingVitals: { chunkCount: 1 },
+  });
+
+  const message = { id: 'round', conversationId: id, role: 'assistant', content: '', timestamp: 1 } as const;
+  await view.push(chat.onRoundComplete, { conversationId: id, message });
+  expect(await state()).toMatchObject({ streamingDocuments: [], streamingVisualizations: [], streamingVitals: null });
+});
+
+test('a deleted task leaves the stored layout, whoever deleted it', async () => {
+  const ids = [await newTask(), await newTask(), await newTask()] as const;
+  await open();
+  await view.inPage(({ useUiStore }, ids) => {
+    for (const id of ids) {
+      useUiStore.getState().hydrateRightPanelForConv(id);
+      useUiStore.getState().setActiveTool('files');
+    }
+  }, ids);
+  const stored = () =>
+    view.page.evaluate(() =>
+      ['workspaces', 'rightPanelByConv'].map((key) => Object.keys(JSON.parse(localStorage[`oskavel.layout.${key}`]))),
+    );
+  await view.inPage(({ chat }, id) => chat().deleteConversation(id), ids[0]);
+  expect(await stored()).toEqual([ids.slice(1), ids.slice(1)]);
+  await view.call(conversation.delete, ids[1]);
+  await view.inPage(({ chat }) => chat().loadConversations());
+  expect(await stored()).toEqual([[ids[2]], [ids[2]]]);
 });

@@ -22,6 +22,8 @@ export interface SelectionActions {
 
 /** A hidden window gets no animation frames. */
 const PAINT_LIMIT_MS = 100;
+/** A long task in one answer holds up the back end and the window for a second. Its newest page shows first. */
+const PAGE_SIZE = 500;
 
 export const selectionSlice: Slice<SelectionActions> = (set, get, store) => {
   let selectionGeneration = 0;
@@ -42,8 +44,26 @@ export const selectionSlice: Slice<SelectionActions> = (set, get, store) => {
     });
   }
 
-  function showFailure(messagesError: string): void {
+  function showFailure(error: string): void {
+    const messagesError = error || 'Could not load task messages';
     set({ messages: [], messagesLoading: false, messagesError, toolHistoryLoading: false });
+  }
+
+  function showing(messages: Message[]) {
+    return { messages, toolCalls: mergeToolHistory(hydrateToolHistory(messages, []), get().toolCalls) };
+  }
+
+  /** Puts all older messages in front of the newest page, unless that is reloaded or cleared meanwhile. */
+  async function loadOlder(id: string, newest: Message[]): Promise<void> {
+    const generation = selectionGeneration;
+    let older: Message[] = [];
+    for (let page = newest; page.length === PAGE_SIZE; older = [...page, ...older]) {
+      const answer = await request(window.api.conversation.getMessages(id, { limit: PAGE_SIZE, before: page[0]?.id }));
+      if (generation !== selectionGeneration || get().messages[0] !== newest[0]) return;
+      if (!answer.success) return showFailure(answer.error);
+      page = answer.data;
+    }
+    if (older.length > 0) set(showing([...older, ...get().messages]));
   }
 
   return {
@@ -56,23 +76,23 @@ export const selectionSlice: Slice<SelectionActions> = (set, get, store) => {
 
       const turnState = get().hydrateTurnControl(id);
       const [stored, task] = await Promise.all([
-        request(window.api.conversation.getMessages(id)),
+        request(window.api.conversation.getMessages(id, { limit: PAGE_SIZE })),
         request(window.api.conversation.get(id)),
         waitForPaint(),
       ]);
       if (generation !== selectionGeneration) return;
       if (!task.success) return showFailure(task.error || 'Task no longer exists');
-      if (!stored.success) return showFailure(stored.error || 'Could not load task messages');
+      if (!stored.success) return showFailure(stored.error);
 
-      const messages = withUnstored(id, stored.data, get().messages);
       set({
-        messages,
+        ...showing(withUnstored(id, stored.data, get().messages)),
         messagesLoading: false,
-        toolCalls: mergeToolHistory(hydrateToolHistory(messages, []), get().toolCalls),
         // The list may lack the task or be behind. A model that the user has picked meanwhile stays.
         ...(get().activeModel === modelAtStart && { activeModel: task.data.model }),
       });
       void usePlanStore.getState().loadForConversation(id);
+      await loadOlder(id, stored.data);
+      if (generation !== selectionGeneration || get().messagesError !== null) return;
       await Promise.all([get().refreshToolHistory(), turnState]);
     },
 

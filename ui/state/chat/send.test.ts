@@ -273,3 +273,25 @@ test('follow-ups are queued, moved and steered, and a recovered one is queued on
   expect((await state()).followUps.filter(({ status }) => status === 'queued')).toHaveLength(1);
   expect((await state()).toasts).toEqual([expect.stringMatching(/^Draft queued, but/)]);
 });
+
+test('a prompt that fails before its turn comes back, although the user has typed over it', async () => {
+  await open(await newTask());
+  const routing = view.holdNext(chat.send);
+  await send('Mine');
+  await routing.arrived;
+  await field().fill('Next');
+  routing.refuse('No key');
+  await shows({ draft: 'Mine\n\nNext', texts: [], isStreaming: false });
+});
+
+test('an answer that the provider begins again shows once', async () => {
+  const [broken, end] = [hold(), hold()];
+  view.provider.script(['Lost', broken, { drop: true }], ['Whole', ' answer', end]);
+  await open(await newTask());
+  await send('Go');
+  await shows({ streamingContent: 'Lost' });
+  broken.release();
+  await expect.poll(state, { timeout: 10_000 }).toMatchObject({ streamingContent: 'Whole answer' });
+  end.release();
+  await shows({ texts: ['Go', 'Whole answer'], streamingContent: '' });
+});

@@ -48,11 +48,9 @@ export const sendSlice: Slice<SendActions> = (set, get) => {
   async function fail(send: PendingSend, error: string): Promise<void> {
     const { conversationId, id } = send.message;
     reportChatError(error || 'Message failed');
-    const metAnotherTurn = error === TURN_ALREADY_ACTIVE || (send.started && !(await wasStored(send.message)));
-    if (metAnotherTurn) returnToDraft(conversationId, send);
-    if ((metAnotherTurn || !send.started) && isSelected(conversationId)) {
-      set({ messages: get().messages.filter((message) => message.id !== id) });
-    }
+    if (send.started && error !== TURN_ALREADY_ACTIVE && (await wasStored(send.message))) return;
+    returnToDraft(conversationId, send);
+    if (isSelected(conversationId)) set({ messages: get().messages.filter((message) => message.id !== id) });
   }
 
   return {

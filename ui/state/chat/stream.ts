@@ -40,7 +40,8 @@ export const streamSlice: Slice<StreamActions> = (set, get) => {
     runningFields(taskId, getConversationFollowUpState(get().turnControlByConversation, taskId)).isStreaming;
   let frame: number | undefined;
 
-  function append(field: keyof RoundText, { conversationId, content }: ChatChunkEvent): void {
+  function append(field: keyof RoundText, { conversationId, content, restart }: ChatChunkEvent): void {
+    if (restart) rounds.delete(conversationId);
     const round = roundOf(conversationId);
     rounds.set(conversationId, { ...round, [field]: round[field] + content });
     if (frame === undefined && isSelected(conversationId)) frame = requestAnimationFrame(showRound);

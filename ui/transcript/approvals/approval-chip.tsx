@@ -5,6 +5,9 @@ import { approvalDisplayName, approvalProviderLabel, RISK_COLOR, useApprovalResp
 import styles from './approvals.module.css';
 import { shortArgPreview } from './preview';
 
+/** Less than this hides only the chip's margin and padding. */
+const HIDDEN_EDGE_PX = 20;
+
 interface InlineApprovalChipProps {
   request: ApprovalRequest;
   /** Takes the focus, but only when nothing else has it. */
@@ -30,7 +33,12 @@ export function InlineApprovalChip({ request, autoFocus, onResolved }: InlineApp
     void respond(decision, scope);
   }
 
+  function allowIfSeen(): void {
+    if (chip.current && !broughtIntoView(chip.current)) decide('allow', 'once');
+  }
+
   async function allowAlwaysIfConfirmed(): Promise<void> {
+    if (!chip.current || broughtIntoView(chip.current)) return;
     const confirmed = await confirmAction(`Always allow "${request.name}" in this workspace without asking again?`);
     if (confirmed) decide('allow', 'workspace');
   }
@@ -38,7 +46,7 @@ export function InlineApprovalChip({ request, autoFocus, onResolved }: InlineApp
   // The next chip takes this one's focus and place, so neither a held key nor a double click may answer twice.
   function handleKey(event: KeyboardEvent): void {
     if (!takesKey(event) || event.ctrlKey || event.altKey || event.metaKey) return;
-    if (event.key === '1') decide('allow', 'once');
+    if (event.key === '1') allowIfSeen();
     else if (event.key === '2' || event.key === 'Escape') decide('deny', 'once');
     else if (event.key === '3') void allowAlwaysIfConfirmed();
     else return;
@@ -93,6 +101,13 @@ export function InlineApprovalChip({ request, autoFocus, onResolved }: InlineApp
       </div>
     </Card>
   );
+}
+
+/** A chip has the focus even while the user reads far above it. A key then shows it, and only the next one allows. */
+function broughtIntoView(chip: HTMLElement): boolean {
+  const before = chip.getBoundingClientRect().top;
+  chip.scrollIntoView({ block: 'nearest' });
+  return Math.abs(chip.getBoundingClientRect().top - before) > HIDDEN_EDGE_PX;
 }
 
 /** Nothing of what is approved stays unseen: the preview wraps when it is all, and else all follows it. */

@@ -1,22 +1,18 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { artifact, chat } from '#bridge';
-import { hold, useView } from '#tests/view';
+import { hold } from '#tests/view';
 import { largeTable, selfCopyingSvg, serveVisualizations } from '#tests/visualizations';
+import { useTranscriptView } from '../fixtures/transcript-view';
 
-const view = useView<typeof import('../markdown/answers.test-page')>({
-  page: new URL('../markdown/answers.test-page.tsx', import.meta.url),
-});
+const { view, transcript, composer, button, text, clipboard, newTask, open, send } = useTranscriptView();
 
-const button = (name: string) => view.page.getByRole('button', { name, exact: true });
 const card = (id: string) => view.page.locator(`[data-visualization-id="${id}"]`);
-const text = (shown: string) => view.page.getByText(shown, { exact: true });
+const edit = () => transcript().getByRole('button', { name: 'Edit' });
 const source = () => view.page.getByRole('textbox', { name: 'Artifact source; select the range to edit' });
 
 async function showCards(contents: Parameters<typeof serveVisualizations>[1]) {
-  const visualizations = serveVisualizations(view, contents);
-  await view.open();
-  await view.inPage(({ show }, shown) => show(shown), { visualizations });
+  await open(await newTask(['Draw', { artifacts: serveVisualizations(view, contents) }]));
 }
 
 async function pictureOf(id: string): Promise<string> {
@@ -25,18 +21,14 @@ async function pictureOf(id: string): Promise<string> {
   return (await fetch((await image.getAttribute('src'))!)).text();
 }
 
-async function openTask(content?: string): Promise<string> {
-  const taskId = await view.inBackEnd(({ conversations }, content) => {
-    const { id } = conversations.createConversation('scripted');
-    const doc = { id, name: 'notes.md', mimeType: 'text/markdown', content, sizeBytes: 6, createdAt: 1 };
-    if (content)
-      conversations.saveMessage({ id, conversationId: id, role: 'assistant', content: '', documents: [doc] });
-    return id;
-  }, content ?? '');
-  await view.open();
-  await view.inPage(({ useChatStore }, id) => useChatStore.getState().selectConversation(id), taskId);
-  await view.inPage(({ useChatStore }, activeModel) => useChatStore.setState({ activeModel }), view.provider.model);
-  return taskId;
+async function showDocument(content: string) {
+  const doc = { id: crypto.randomUUID(), name: 'notes.md', mimeType: 'text/markdown', content, sizeBytes: 6, createdAt: 1 };
+  await open(await newTask(['Write', { documents: [doc] }]));
+}
+
+async function openIn(name: string) {
+  await button('Open in').click();
+  await view.page.getByRole('menuitem', { name }).click();
 }
 
 /** With the keyboard: so many characters from the start, and so many selected. */
@@ -66,7 +58,7 @@ test('diagrams become pictures in the theme of the page, and call nobody', async
   expect(dark).toContain('three');
   expect(await pictureOf('styled')).toMatch(/^<svg [^>]* width="[\d.]+"/);
   expect(await card('wrong').getByRole('alert').textContent()).toContain('line 2');
-  expect(await view.page.locator('body > *').count()).toBe(1);
+  expect(await view.page.locator('body > [id*=mermaid], body > svg').count()).toBe(0);
   expect(requested.filter((url) => url.includes('//host'))).toEqual([]);
 
   const colours = (svg: string) => svg.match(/#[\da-f]{6}\b/gi);
@@ -117,8 +109,8 @@ test('a card exports and opens its content, and says when it cannot be read', as
 });
 
 test('of two edits to one revision, the first is accepted and the second conflicts', async () => {
-  await openTask('a😀b');
-  await button('Edit').click();
+  await showDocument('a😀b');
+  await edit().click();
   await view.page.getByText('revision 1 ·').waitFor();
   await select(1, 1);
   await text('Selection 1..3 (2 characters)').waitFor();
@@ -134,15 +126,20 @@ test('of two edits to one revision, the first is accepted and the second conflic
   await second.getByText('− range 1..3').waitFor();
 
   await view.page.keyboard.press('Escape');
-  await button('Open in').click();
-  await view.page.getByRole('menuitem', { name: 'Copy contents' }).click();
+  await openIn('Copy contents');
   await text('Copied notes.md').waitFor();
-  expect(await view.page.evaluate(() => navigator.clipboard.readText())).toBe('axb');
+  expect(await clipboard()).toBe('axb');
+  const [download] = await Promise.all([view.page.waitForEvent('download'), openIn('Download…')]);
+  expect([download.suggestedFilename(), await readFile(await download.path(), 'utf8')]).toEqual(['notes.md', 'axb']);
+  view.answer(artifact.openInWindow, () => null);
+  await openIn('Artifact panel');
+  await text('Opened notes.md').waitFor();
+  expect(view.sent(artifact.openInWindow)).toEqual([['markdown', 'axb']]);
 });
 
 test('a range after CRLF hits the selected text, in an annotation and in a rejected edit', async () => {
-  await openTask('a\r\nb\r\ncd');
-  await button('Edit').click();
+  await showDocument('a\r\nb\r\ncd');
+  await edit().click();
   await view.page.getByText('revision 1 ·').waitFor();
   await select(4, 1);
   await view.page.keyboard.press('Backspace');
@@ -162,15 +159,14 @@ test('"Ask Oskavel" waits for the running turn and leaves the draft alone; an ac
   const args = { type: 'table', title: 'Fruit', content: JSON.stringify(table), fallbackText: 'One apple' };
   const pause = hold();
   view.provider.script({ call: 'create_visualization', args }, [pause, 'Done.'], 'As you wish.');
-  const taskId = await openTask();
-  await view.inPage(({ useChatStore }) => void useChatStore.getState().sendMessage('Draw'));
-  const draft = { text: 'Half a thought', attachments: [] };
-  await view.inPage(
-    ({ useComposerStore }, id) => useComposerStore.getState().patch(id, { text: 'Half a thought' }),
-    taskId,
-  );
+  await open(await newTask());
+  await send();
+  await edit().waitFor();
+  await composer().fill('Half a thought');
+  const file = { clientId: 'a', name: 'secret.txt', kind: 'text', content: 'secret', previewText: '', mimeType: 'text/plain', size: 6 } as const;
+  await view.inPage(({ useChatStore }, file) => useChatStore.getState().addAttachments([file]), file);
 
-  await button('Edit').click();
+  await edit().click();
   await button('Ask Oskavel').click();
   await text('Describe the revision you want Oskavel to propose.').waitFor();
   await view.page.getByLabel('Revision instruction').fill(' Add pears ');
@@ -188,7 +184,7 @@ test('"Ask Oskavel" waits for the running turn and leaves the draft alone; an ac
   expect(view.sent(chat.send)[1]![0].content).toMatch(
     /at exact revision 2\.\n\nSelected UTF-16 range: 0\.\.0\.\n\nThe selection is an insertion point\.\n\nRevision request: Add pears\n\n/,
   );
-  expect(await view.inPage(({ useComposerStore }, id) => useComposerStore.getState().drafts[id], taskId)).toMatchObject(
-    draft,
-  );
+  expect(JSON.stringify(view.sent(chat.send))).not.toContain('secret');
+  expect(await composer().inputValue()).toBe('Half a thought');
+  expect(await view.inPage(({ useChatStore }) => useChatStore.getState().pendingAttachments)).toMatchObject([file]);
 });

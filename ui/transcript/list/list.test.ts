@@ -1,20 +1,12 @@
-import { afterEach, describe, expect, test } from 'vitest';
-import { type ApprovalRequest, chat, conversation, type Message, memory, research, session, tools } from '#bridge';
-import { FRAME } from '#tests/program';
-import { hold, useView } from '#tests/view';
+import { describe, expect, test } from 'vitest';
+import { type ApprovalRequest, conversation, memory, research, session, tools } from '#bridge';
+import { hold } from '#tests/view';
+import { useTranscriptView } from '../fixtures/transcript-view';
 
-const view = useView<typeof import('./list.test-page')>({ page: new URL('./list.test-page.tsx', import.meta.url) });
+const { view, transcript, composer, button, text, clipboard, newTask, open, select, send } = useTranscriptView();
 
-afterEach(async () => {
-  for (const { id } of await view.call(conversation.list)) await view.call(chat.cancel, id);
-});
-
-const transcript = () => view.page.getByRole('region', { name: 'Transcript' });
-const button = (name: string | RegExp) => view.page.getByRole('button', { name, exact: true });
-const text = (content: string) => view.page.getByText(content, { exact: true });
 const chips = () => view.page.getByRole('group', { name: /^Approval needed/ });
 const decisions = () => view.sent(tools.respondToApproval).flat();
-const clipboard = () => view.page.evaluate(() => navigator.clipboard.readText());
 const fromBottom = () =>
   transcript().evaluate((area) => Math.round(area.scrollHeight - area.scrollTop - area.clientHeight));
 const frames = (count: number) =>
@@ -22,35 +14,8 @@ const frames = (count: number) =>
     for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame);
   }, count);
 
-/** The user and the model take turns, unless a message names its role. The ids are "<index>-<task>". */
-function newTask(messages: (string | Partial<Message>)[] = []): Promise<string> {
-  return view.inBackEnd(
-    ({ conversations }, { messages, model }) => {
-      const { id } = conversations.createConversation(model);
-      for (const [index, message] of messages.entries()) {
-        const fields = typeof message === 'string' ? { content: message } : message;
-        const role = index % 2 ? 'assistant' : 'user';
-        conversations.saveMessage({ id: `${index}-${id}`, conversationId: id, role, content: '', ...fields });
-      }
-      return id;
-    },
-    { messages, model: view.provider.model },
-  );
-}
-
 const longTask = (name: string) =>
   newTask(Array.from({ length: 200 }, (_, index) => `${name} ${index}${'\n\nmore'.repeat(index % 2 ? index % 7 : 0)}`));
-
-async function open(taskId?: string): Promise<void> {
-  await view.open();
-  await view.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  await view.page.locator(FRAME).waitFor();
-  if (taskId) await select(taskId);
-}
-
-const select = (id: string) =>
-  view.inPage(({ useChatStore }, id) => useChatStore.getState().selectConversation(id), id);
-const send = () => view.inPage(({ useChatStore }) => void useChatStore.getState().sendMessage('Go', []));
 
 function askInChip(callId: string, fields?: Partial<ApprovalRequest>): Promise<void> {
   const tool = { toolId: 'hub__open__issue', name: 'hub__open__issue', serverId: 'hub', providerKind: 'mcp' } as const;
@@ -108,6 +73,26 @@ describe('the list', () => {
       await view.page.locator(`[data-message-id="0-${task}"]`).waitFor({ state: 'attached' });
       await expect.poll(fromBottom).toBe(0);
     }
+  });
+
+  test('the older part of a long task arrives without moving or rebuilding the row that is being read', async () => {
+    const [task, older] = [await newTask(Array.from({ length: 605 }, (_, index) => `Row ${index}`)), hold()];
+    view.answer(conversation.getMessages, async (id, page) => {
+      if (page?.before) await older.wait;
+      return view.call(conversation.getMessages, id, page);
+    });
+    await open();
+    const selection = select(task);
+    await text('Row 105').waitFor({ state: 'attached' });
+    await expect.poll(fromBottom).toBe(0);
+    await transcript().evaluate((area) => area.scrollBy(0, -600));
+    await frames(3);
+    const row = (await text('Row 594').elementHandle())!;
+    const before = await row.boundingBox();
+    older.release();
+    await selection;
+    await text('Row 0').waitFor({ state: 'attached' });
+    expect(await row.boundingBox()).toEqual(before);
   });
 
   test('the view follows text and chips, but leaves alone someone who scrolled up, also when the answer ends', async () => {
@@ -220,6 +205,16 @@ describe('messages', () => {
     expect(await clipboard()).toBe('Answer');
   });
 
+  test('a vote replaces the other, and a second click takes it back', async () => {
+    await open(await newTask(['Ask', 'The answer']));
+    const votes = [];
+    for (const name of ['Good response', 'Bad response', 'Bad response']) {
+      await button(name).click();
+      votes.push(await transcript().getByRole('button', { pressed: true }).evaluateAll((all) => all.map((one) => one.ariaLabel)));
+    }
+    expect(votes).toEqual([['Good response'], ['Bad response'], []]);
+  });
+
   test('a selection across messages holds only what was said', async () => {
     await open(await newTask(['Ask', { content: 'Run\n\n```sh\nls\n```', reasoning: 'why', model: 'm' }, 'Thanks']));
     await transcript().evaluate((area) => getSelection()!.selectAllChildren(area));
@@ -231,7 +226,7 @@ describe('messages', () => {
     const task = await newTask(['Ask', 'The answer']);
     await open(task);
     const { keyboard } = view.page;
-    await transcript().evaluate((area) => area.parentElement!.appendChild(document.createElement('input')).focus());
+    await composer().focus();
     await keyboard.press('Shift+Tab');
     expect(await view.page.locator('footer:focus-within').evaluate((shown) => getComputedStyle(shown).opacity)).toBe(
       '1',
@@ -279,25 +274,48 @@ describe('messages', () => {
 describe('approvals', () => {
   test('a held key answers one call, all of the next is readable, and Escape denies only it', async () => {
     const long = `echo ${'x'.repeat(290)} last`;
+    const end = hold();
     const shell = (args: object) => ({ call: 'shell_command', args });
     view.provider.script(
       shell({ command: 'echo one | rev' }),
       [shell({ command: 'echo two | rev' }), shell({ cwd: '.', command: `${long} | rev` })],
-      'All done',
+      [end, 'All done'],
     );
     await open(await newTask());
     await send();
     await button('Allow').click();
     await chips().getByText('command=echo two | rev').waitFor();
     const { keyboard } = view.page;
+    await composer().pressSequentially('123');
+    await chips().getByText('Inline approval').click();
     await keyboard.down('1');
     await chips().getByText(long).waitFor();
     for (let repeat = 0; repeat < 10; repeat++) await keyboard.down('1');
     await keyboard.up('1');
     await keyboard.press('Alt+1');
-    await keyboard.press('Escape');
+    await keyboard.down('Escape');
+    await chips().waitFor({ state: 'detached' });
+    await keyboard.down('Escape');
+    await keyboard.up('Escape');
+    end.release();
     await text('All done').waitFor();
+    expect(await composer().inputValue()).toBe('123');
     expect(decisions().map(({ decision }) => decision)).toEqual(['allow', 'allow', 'deny']);
+  });
+
+  test('a key allows no call that is out of view, and characters that turn text around are spelled out', async () => {
+    view.answer(tools.respondToApproval, () => null);
+    await open(await longTask('Row'));
+    await text('Row 198').click();
+    await view.page.mouse.wheel(0, -1500);
+    await expect.poll(fromBottom).toBeGreaterThan(1400);
+    await askInChip('unseen', { args: { command: 'ls \u202e~ r- mr;' } });
+    await view.page.locator('[data-call-id]:focus').getByText('"ls \\u202e~ r- mr;"').waitFor();
+    await view.page.keyboard.press('1');
+    await expect.poll(fromBottom).toBeLessThan(120);
+    expect(decisions()).toEqual([]);
+    await view.page.keyboard.press('1');
+    await expect.poll(decisions).toMatchObject([{ decision: 'allow' }]);
   });
 
   test('a double click answers one chip, a refusal can be tried again, and "3" asks first', async () => {
@@ -330,18 +348,19 @@ describe('approvals', () => {
 
 describe('notices', () => {
   test('compressed messages are behind one pill', async () => {
-    const content = '<conversation_summary>\nCompressed 12 earlier messages from this task.\n</conversation_summary>';
-    const folded = Array.from({ length: 12 }, (_, index) => `Old ${index}`);
-    const task = await newTask([{ role: 'system', content }, ...folded, 'New']);
-    await view.inBackEnd(({ db }, task) => {
-      const fold = "UPDATE messages SET compressed_into = ? WHERE conversation_id = ? AND content LIKE 'Old %'";
-      db.getDb().prepare(fold).run(`0-${task}`, task);
-    }, task);
+    // Twelve of them are the share of the model's window that a compression folds.
+    const task = await newTask(Array.from({ length: 24 }, (_, index) => `Old ${index}\n\n${'word '.repeat(3520)}`));
+    const shown = async () => (await transcript().innerText()).match(/^Old \d+$/gm);
+    const old = Array.from({ length: 24 }, (_, index) => `Old ${index}`);
+    view.provider.script('New');
+    await open(task);
+    await send();
+    await text('The turn has ended.').waitFor({ state: 'attached' });
     await open(task);
     await text('New').waitFor();
-    expect(await view.page.getByText(/^Old /).count()).toBe(0);
+    expect(await shown()).toEqual(old.slice(12));
     await button('12 earlier messages compressed show').click();
-    expect(await view.page.getByText(/^Old /).allInnerTexts()).toEqual(folded);
+    expect(await shown()).toEqual(old);
   });
 
   test('a cancelled research run says so and vanishes, and a notice can be dismissed', async () => {

@@ -30,7 +30,7 @@ function Transcript({ taskId }: { taskId: string }) {
     const ownChapters = chapters.filter((chapter) => chapter.conversationId === taskId);
     return placeMarkers(messages, { chapters: ownChapters, notices: notices ?? [] });
   }, [messages, chapters, notices, taskId]);
-  const hidden = useHiddenRows(rows.length, area);
+  const { hidden, prepended } = useHiddenRows(rows, area);
 
   useLayoutEffect(() => {
     if (!area.current || !content.current || !approvals.current) return;
@@ -42,7 +42,7 @@ function Transcript({ taskId }: { taskId: string }) {
       <div ref={content} className={classes(CHAT_COLUMN_CLASS, styles.content)}>
         <DeepResearchBanner conversationId={taskId} />
         {hidden > 0 && <div className={styles.spacer} style={{ height: hidden * TRANSCRIPT_SPACER_PX }} aria-hidden />}
-        <Rows messages={rows} hidden={hidden} markers={markers} />
+        <Rows messages={rows} hidden={hidden} prepended={prepended} markers={markers} />
         <MarkerRows markers={markers.get(undefined)} />
         <InlineApprovalQueue ref={approvals} conversationId={taskId} />
         <StreamingArea />

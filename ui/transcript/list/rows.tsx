@@ -17,18 +17,21 @@ interface RowsProps {
   messages: Message[];
   /** How many of the first messages are left out. */
   hidden?: number;
+  /** How many were put in front later. The groups are counted from behind those, so that no row changes its group. */
+  prepended?: number;
   markers?: PlacedMarkers;
 }
 
 /** Old rows are laid out only near the view. The newest need their true height at once, or the view would jump. */
-export function Rows({ messages, hidden = 0, markers }: RowsProps) {
+export function Rows({ messages, hidden = 0, prepended = 0, markers }: RowsProps) {
   const groups = [];
-  for (let start = hidden - (hidden % GROUP_SIZE); start < messages.length; start += GROUP_SIZE) {
+  const first = prepended + Math.floor((hidden - prepended) / GROUP_SIZE) * GROUP_SIZE;
+  for (let start = first; start < messages.length; start += GROUP_SIZE) {
     const end = start + GROUP_SIZE;
     const group = messages.slice(Math.max(start, hidden), end);
     groups.push(
       <div
-        key={start}
+        key={start - prepended}
         className={classes(styles.group, end <= messages.length - TRANSCRIPT_TAIL && styles.old)}
         // Until it has been seen it is as high as its share of the spacer, so that revealing it moves nothing.
         style={{ containIntrinsicBlockSize: `auto ${group.length * TRANSCRIPT_SPACER_PX}px` }}

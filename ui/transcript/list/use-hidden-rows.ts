@@ -13,15 +13,20 @@ const NEAR_TOP_PX = 480;
 const initialHiddenPrefix = (rows: number) => Math.max(0, rows - TRANSCRIPT_TAIL);
 const nextHiddenPrefix = (hidden: number) => Math.max(0, hidden - TRANSCRIPT_REVEAL_BATCH);
 
-/** How many of the oldest rows are not mounted yet. Rows that are added later never raise the number. */
-export function useHiddenRows(rows: number, scrollArea: RefObject<HTMLElement | null>): number {
-  const [hidden, setHidden] = useState(() => initialHiddenPrefix(rows));
-  const [populated, setPopulated] = useState(rows > 0);
+/**
+ * How many of the oldest rows are `hidden`, that is not mounted yet. Rows that are added at the end never raise the
+ * number. Those that are `prepended`, as the older part of a long task is, begin hidden.
+ */
+export function useHiddenRows(rows: { id: string }[], scrollArea: RefObject<HTMLElement | null>) {
+  const [hidden, setHidden] = useState(() => initialHiddenPrefix(rows.length));
+  const [{ firstId, prepended }, setStart] = useState({ firstId: rows[0]?.id, prepended: 0 });
   const framesWaited = useRef(0);
 
-  if (populated !== rows > 0) {
-    setPopulated(rows > 0);
-    setHidden(initialHiddenPrefix(rows));
+  if (firstId !== rows[0]?.id) {
+    const added = rows.findIndex(({ id }) => id === firstId);
+    setStart({ firstId: rows[0]?.id, prepended: prepended + Math.max(added, 0) });
+    if (added > 0) setHidden(hidden + added);
+    else if (firstId === undefined || rows.length === 0) setHidden(initialHiddenPrefix(rows.length));
   }
 
   useEffect(() => onRevealTranscript(() => setHidden(0)), []);
@@ -43,5 +48,5 @@ export function useHiddenRows(rows: number, scrollArea: RefObject<HTMLElement | 
     };
   }, [hidden, scrollArea]);
 
-  return hidden;
+  return { hidden, prepended };
 }

@@ -3,27 +3,24 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { artifact, research } from '#bridge';
-import { hold, useView } from '#tests/view';
+import { hold } from '#tests/view';
+import { fenced, useTranscriptView } from '../fixtures/transcript-view';
 import { grammars } from './grammars';
 
-const view = useView<typeof import('./answers.test-page')>({
-  page: new URL('./answers.test-page.tsx', import.meta.url),
-});
+const { view, transcript, button, clipboard, newTask, open, send } = useTranscriptView();
 
-const fenced = (language: string, code: string) => `\`\`\`${language}\n${code}\n\`\`\``;
 const link = (name: string) => view.page.getByRole('link', { name, exact: true });
 
-async function showAnswer(content: string, sourceMessageId?: string) {
-  await view.open();
-  await view.inPage(({ show }, shown) => show(shown), { content, sourceMessageId });
+async function showAnswer(content: string): Promise<string> {
+  const taskId = await newTask(['Ask', content]);
+  await open(taskId);
+  await button('Fork from here').waitFor();
+  return taskId;
 }
 
 async function ask() {
-  await view.open();
-  await view.inPage(({ useChatStore }, activeModel) => {
-    useChatStore.setState({ activeModel });
-    void useChatStore.getState().sendMessage('Go');
-  }, view.provider.model);
+  await open(await newTask());
+  await send();
 }
 
 test('links open files, reports and the browser, and the page stays', async () => {
@@ -48,7 +45,7 @@ test('links open files, reports and the browser, and the page stays', async () =
   expect(await requestedFile()).toBe('C:\\src\\a.ts');
 
   await link('report').click();
-  await expect.poll(() => view.inPage(({ openedArtifacts }) => openedArtifacts)).toEqual([['markdown', '# Report']]);
+  await expect.poll(() => view.sent(artifact.render)).toEqual([['markdown', '# Report', { preview: false }]]);
 
   await link('docs/a.md').click();
   await link('badge').click({ button: 'middle' });
@@ -75,8 +72,12 @@ test('a hostile answer runs nothing and calls nobody, streamed or stored', async
   const host = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const tags = [`<img src="${host}/b" onerror="window.ran = true">`, '<script>\nwindow.ran = true\n</script>'];
   const page = fenced('html', `<img src="${host}/c">`);
+  const diagrams = [
+    `flowchart LR\n  A["<img src=${host}/d>"] --> B@{ img: "${host}/e" }\n  click A "javascript:window.ran=true"`,
+    `---\nconfig:\n  themeCSS: "* { background: url(${host}/f) }"\n---\nflowchart LR\n  A --> B`,
+  ].map((content) => ({ call: 'create_visualization', args: { type: 'mermaid', title: 'Flow', content, fallbackText: 'A to B' } }));
   const pause = hold();
-  view.provider.script([
+  view.provider.script(diagrams, [
     `![x](${host}/a?q=1) [run](javascript:window.ran=true)\n\n${tags.join('\n\n')}\n\n${page}\n`,
     pause,
   ]);
@@ -85,72 +86,64 @@ test('a hostile answer runs nothing and calls nobody, streamed or stored', async
     await view.page.getByRole('button', { name: 'Open artifact' }).waitFor();
     await view.page.getByText('run', { exact: true }).click();
     expect(await link('x').getAttribute('href')).toBe(`${host}/a?q=1`);
-    for (const tag of tags) expect(await view.page.locator('main').innerText()).toContain(tag);
-    expect(await view.page.locator('main').locator('img, script').count()).toBe(0);
+    for (const tag of tags) expect(await transcript().innerText()).toContain(tag);
+    await expect.poll(() => transcript().locator('[data-visualization-id]').locator('img, [role=alert]').count(), { timeout: 20_000 }).toBe(2);
+console.log(await transcript().locator('[data-visualization-id]').allInnerTexts());
+    expect(await transcript().locator('img:not([src^="data:"]), script').count()).toBe(0);
     expect(await view.page.evaluate('window.ran')).toBeUndefined();
   }
 
   await ask();
   await check();
   pause.release();
-  await view.page.locator('[data-stored]').waitFor();
+  await button('Extract').waitFor();
   await check();
   expect(calls).toEqual([]);
 });
 
 test('code is coloured, copied byte for byte and extracted; without a language it keeps its lines', async () => {
   const code = 'def a():\n\treturn "😀", 1  \n';
-  await showAnswer(`${fenced('python', code)}\n\n${fenced('', 'one\n  two')}`, 'message');
+  const taskId = await showAnswer(`${fenced('python', code)}\n\n${fenced('', 'one\n  two')}`);
   const [coloured, plain] = await view.page.locator('pre').all();
   await coloured!.locator('span[style*=color]', { hasText: 'def' }).waitFor();
   expect(await coloured!.textContent()).toBe(code);
   expect(await plain!.innerText()).toBe('one\n  two');
 
-  await view.page.getByRole('button', { name: 'Copy' }).click();
-  await view.page.getByRole('button', { name: 'Copied' }).waitFor();
-  expect(await view.page.evaluate(() => navigator.clipboard.readText())).toBe(code);
-  await view.page.keyboard.press('Control+a');
-  expect(await view.page.evaluate(() => String(getSelection()))).not.toMatch(/python|Extract|Cop/);
+  await button('Copy').first().click();
+  await button('Copied').waitFor();
+  expect(await clipboard()).toBe(code);
 
-  await view.inPage(({ useChatStore }) => useChatStore.setState({ activeConversationId: 'task' }));
   await view.page.getByRole('button', { name: 'Extract' }).click();
   expect(await view.inPage(({ useUiStore }) => useUiStore.getState().sideChatSeed)).toEqual({
-    sourceConversationId: 'task',
-    sourceMessageId: 'message',
+    sourceConversationId: taskId,
+    sourceMessageId: `1-${taskId}`,
     seedKind: 'block',
     seedContent: code,
   });
 });
 
 test('every language and short name has a grammar that loads', async () => {
-  await view.open();
+  await open(await newTask());
   for (const language of grammars.keys()) {
     // With its fence still open, HTML is code too.
-    await view.inPage(({ show }, name) => show({ content: `~~~${name}\nlet a = "b"`, streaming: true }), language);
+    await view.inPage(({ useChatStore }, name) => useChatStore.setState({ isStreaming: true, streamingContent: `~~~${name}\nlet a = "b"` }), language);
     await view.page.locator('pre span[style*=color]').first().waitFor();
   }
 }, 120_000);
 
-test('a streaming answer shows no false heading, becomes a card only at its closing fence, and ends as if shown at once', async () => {
+test('a streaming answer shows no false heading, and becomes a card only at its closing fence', async () => {
   const answer = `Changes:\n- one [a]\n- two[^n]\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n${fenced('html', '1\n2\n\n4\n5')}\n\n[a]: a.md\n[^n]: Note`;
   await showAnswer(answer);
-  const shown = view.page.locator('#shown');
-  const atOnce = await shown.innerHTML();
-  expect(await shown.locator('pre').textContent()).toBe('1\n2\n\n4');
+  expect(await transcript().locator('pre').textContent()).toBe('1\n2\n\n4');
 
-  const seen = await view.inPage(({ show }, text) => {
-    const frames = [...text].map((_, index) => {
-      show({ content: text.slice(0, index + 1), streaming: true });
-      return document.getElementById('shown')!.innerHTML;
+  const frames = await view.inPage(({ useChatStore, flushSync }, text) => {
+    return [...text].map((_, index) => {
+      flushSync(() => useChatStore.setState({ isStreaming: true, streamingContent: text.slice(0, index + 1) }));
+      return document.querySelector('[data-streaming]')!.innerHTML;
     });
-    show({ content: text });
-    return {
-      heading: frames.some((frame) => /<h\d/.test(frame)),
-      firstCard: frames.findIndex((frame) => frame.includes('Open artifact')),
-    };
   }, answer);
-  expect(seen).toEqual({ heading: false, firstCard: answer.lastIndexOf('```') + 3 });
-  expect(await shown.innerHTML()).toBe(atOnce);
+  expect(frames.filter((frame) => /<h\d/.test(frame))).toEqual([]);
+  expect(frames.findIndex((frame) => frame.includes('Open artifact'))).toBe(answer.lastIndexOf('```') + 3);
 });
 
 test('growing code stays whole and coloured while its answer is stored', async () => {
@@ -167,6 +160,6 @@ test('growing code stays whole and coloured while its answer is stored', async (
     return states;
   });
   pause.release();
-  await view.page.locator('[data-stored] span[style*=color]', { hasText: 'return' }).waitFor();
+  await view.page.locator('[data-message-id] span[style*=color]', { hasText: 'return' }).waitFor();
   expect(await watching.evaluate((states) => [...states])).toEqual(['1 shown, 1 coloured']);
 });

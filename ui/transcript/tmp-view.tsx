@@ -2,15 +2,13 @@
 
 import { useEffect } from 'react';
 import { useChaptersStore, useChatStore } from '#ui/state';
-import { FrameSlots } from '../../frame/app/slots';
-import { MessageList } from './message-list';
-import '../../main';
+import { FrameSlots } from '../frame/app/slots';
+import { MessageList } from './list/message-list';
+import { CHAT_COLUMN_CLASS } from './list/column';
 
-export * from '#ui/state';
-export { scrollToChapter } from './scroll-to-chapter';
 
-FrameSlots.ApiKeyModal = () => null;
-FrameSlots.ChatView = function TranscriptAlone() {
+
+if (FrameSlots.ChatView === FrameSlots.WorkflowPalette) FrameSlots.ChatView = function TranscriptAlone() {
   const taskId = useChatStore((chat) => chat.activeConversationId);
   const { loadForConversation, applyMarked } = useChaptersStore.getState();
   useEffect(() => {
@@ -19,7 +17,7 @@ FrameSlots.ChatView = function TranscriptAlone() {
   }, [taskId, loadForConversation, applyMarked]);
   return (
     <main style={{ display: 'flex', flex: 1, flexDirection: 'column', minHeight: 0, background: 'var(--bg-primary)' }}>
-      <MessageList />
+      <MessageList /><div className={CHAT_COLUMN_CLASS}><textarea aria-label="Message Oskavel" data-chat-input onKeyDown={(e) => { if (e.key === 'Enter') { e.preventDefault(); void useChatStore.getState().sendMessage(e.currentTarget.value); e.currentTarget.value = ''; } }} /></div>
     </main>
   );
 };

@@ -1,0 +1,27 @@
+import { useEffect } from 'react';
+import { Card, ListRow, SectionHeader } from '#ui/kit';
+import { useChaptersStore } from '#ui/state';
+import { scrollToChapter } from '#ui/transcript';
+import styles from './chapters.module.css';
+
+/** It also loads the chapters, for the jumper and for the dividers in the transcript. */
+export function ChapterSidebar({ taskId }: { taskId: string }) {
+  const chapters = useChaptersStore((state) => state.chapters);
+  useEffect(() => {
+    const { loadForConversation, applyMarked } = useChaptersStore.getState();
+    void loadForConversation(taskId);
+    return window.api.session.onChapterMarked(applyMarked);
+  }, [taskId]);
+  if (chapters.length === 0) return null;
+
+  return (
+    <Card as="nav" aria-label="Session chapters" density="flush" className={styles.sidebar}>
+      <SectionHeader label="Chapters" trailing={chapters.length} />
+      <div className={styles.list}>
+        {chapters.map(({ id, title, summary }) => (
+          <ListRow key={id} size="sm" label={title} title={summary ?? title} onClick={() => scrollToChapter(id)} />
+        ))}
+      </div>
+    </Card>
+  );
+}

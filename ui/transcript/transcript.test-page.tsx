@@ -1,0 +1,8 @@
+// The real interface, with its stores in reach.
+
+import '../main';
+import './tmp-view';
+
+export { flushSync } from 'react-dom';
+export * from '#ui/state';
+export { scrollToChapter } from './list/scroll-to-chapter';
