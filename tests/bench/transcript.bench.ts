@@ -15,7 +15,10 @@ const view = await startView<typeof import('../../ui/transcript/transcript.test-
 const provider = await startScriptedProvider();
 const { customModels } = provider.settings;
 // The window holds the whole task, so that nothing is folded away.
-await view.call(settings.set, { ...provider.settings, customModels: customModels.map((model) => ({ ...model, contextWindow: 2_000_000 })) });
+await view.call(settings.set, {
+  ...provider.settings,
+  customModels: customModels.map((model) => ({ ...model, contextWindow: 2_000_000 })),
+});
 
 const prose = 'The wait comes from `backoff` in src/retry.ts:4 and has **jitter**, so nobody is hit in waves. ';
 const code = (number: number) =>
@@ -33,7 +36,10 @@ function newTask(contents: Partial<Message>[]): Promise<string> {
       for (const [index, { artifacts, ...fields }] of contents.entries()) {
         const role = index % 2 ? 'assistant' : 'user';
         conversations.saveMessage({ id: `${id}-${index}`, conversationId: id, role, content: '', ...fields });
-        if (artifacts) db.getDb().prepare('UPDATE messages SET artifacts = ? WHERE id = ?').run(JSON.stringify(artifacts), `${id}-${index}`);
+        if (artifacts)
+          db.getDb()
+            .prepare('UPDATE messages SET artifacts = ? WHERE id = ?')
+            .run(JSON.stringify(artifacts), `${id}-${index}`);
       }
     });
     return id;
@@ -77,7 +83,9 @@ function openTask(taskId: string): Promise<{ newest: number; all: number }> {
 }
 
 const conversationId = await newTask(
-  Array.from({ length: MESSAGES }, (_, index) => ({ content: index % 2 ? section(index, index % 3 === 0) : `Question ${index}` })),
+  Array.from({ length: MESSAGES }, (_, index) => ({
+    content: index % 2 ? section(index, index % 3 === 0) : `Question ${index}`,
+  })),
 );
 await openWindow();
 const { newest, all } = await openTask(conversationId);
@@ -95,17 +103,20 @@ await view.page.locator('[data-streaming]').waitFor();
 figure('a message is sent below them, longest freeze', await longestFreeze(), 'ms', 'aim: 200');
 
 // From the change of the store, at the start of a frame, until that frame is painted.
-const timing = view.inPage(({ useChatStore }) => new Promise<number[]>((resolve) => {
-  const times: number[] = [];
-  useChatStore.subscribe(({ streamingContent }, before) => {
-    if (streamingContent === before.streamingContent) return;
-    const changed = performance.now();
-    setTimeout(() => {
-      times.push(performance.now() - changed);
-      if (streamingContent.endsWith('The end')) resolve(times.sort((a, b) => a - b));
-    });
-  });
-}));
+const timing = view.inPage(
+  ({ useChatStore }) =>
+    new Promise<number[]>((resolve) => {
+      const times: number[] = [];
+      useChatStore.subscribe(({ streamingContent }, before) => {
+        if (streamingContent === before.streamingContent) return;
+        const changed = performance.now();
+        setTimeout(() => {
+          times.push(performance.now() - changed);
+          if (streamingContent.endsWith('The end')) resolve(times.sort((a, b) => a - b));
+        });
+      });
+    }),
+);
 start.release();
 const updates = await timing;
 const longest = `aim: 16; longest ${round(updates.at(-1)!)}`;
@@ -139,7 +150,8 @@ for (const visualization of serveVisualizations(view, previews)) {
     view.inPage(async ({ useChatStore }, id) => {
       await useChatStore.getState().selectConversation(id);
       const frame = () => new Promise(requestAnimationFrame);
-      const inCard = (selector: string) => document.querySelector<HTMLImageElement>(`[data-message-id="${id}-0"] :is(${selector})`);
+      const inCard = (selector: string) =>
+        document.querySelector<HTMLImageElement>(`[data-message-id="${id}-0"] :is(${selector})`);
       while (!inCard('td, [role=img], img, [role=alert]')) await frame();
       await inCard('img')?.decode();
       await frame().then(frame);

@@ -1,7 +1,6 @@
 // The real interface, with its stores in reach.
 
 import '../main';
-import './tmp-view';
 
 export { flushSync } from 'react-dom';
 export * from '#ui/state';

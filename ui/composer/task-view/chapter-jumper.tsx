@@ -82,6 +82,7 @@ function JumpDialog({ onClose }: { onClose(): void }) {
             label={chapter.title}
             detail={chapter.summary}
             active={index === highlighted}
+            aria-selected={index === highlighted}
             onMouseMove={() => setHighlighted(index)}
             onSelect={() => jump(chapter)}
           />

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { errorMessage } from '#bridge';
 import { request, toast, useChatStore } from '#ui/state';
 import styles from './file-drop-zone.module.css';
 
@@ -43,20 +42,15 @@ export function FileDropZone() {
 }
 
 async function attachDropped(files: File[]): Promise<void> {
+  const paths = files.map(window.api.files.getPathForFile);
+  if (paths.includes('')) {
+    toast.error('Could not read the dropped file paths. Use Add file to select these files.', NOTICE_MS);
+    return;
+  }
   const { activeConversationId: owner, setAttachmentsProcessing, addAttachments } = useChatStore.getState();
   setAttachmentsProcessing(true, owner);
-  try {
-    const paths = await Promise.all(files.map((file) => window.api.files.getPathForFile(file)));
-    if (paths.includes('')) {
-      toast.error('Could not read the dropped file paths. Use Add file to select these files.', NOTICE_MS);
-      return;
-    }
-    const answer = await request(window.api.files.process(paths, owner ?? undefined));
-    if (answer.success) addAttachments(answer.data, owner);
-    else toast.error(`${answer.error} Use Add file to select files outside this project.`, NOTICE_MS);
-  } catch (error) {
-    toast.error(`Could not attach dropped files: ${errorMessage(error)}. Use Add file to select them.`, NOTICE_MS);
-  } finally {
-    setAttachmentsProcessing(false, owner);
-  }
+  const answer = await request(window.api.files.process(paths, owner ?? undefined));
+  if (answer.success) addAttachments(answer.data, owner);
+  else toast.error(`${answer.error} Use Add file to select files outside this project.`, NOTICE_MS);
+  setAttachmentsProcessing(false, owner);
 }

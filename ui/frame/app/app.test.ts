@@ -140,6 +140,27 @@ describe('Escape', () => {
     await expect.poll(() => view.sent(turn.interrupt)).toHaveLength(1);
   });
 
+  test('in the composer stops the turn once, and not when it has just denied a request', async () => {
+    await openDuringTurn();
+    const { keyboard } = view.page;
+    const composer = view.page.getByLabel('Message Oskavel');
+    await composer.fill('and then');
+    await approval.open();
+    await shown(approval).waitFor();
+    await rest();
+    await keyboard.down('Escape');
+    await shown(approval).waitFor({ state: 'detached' });
+    // The key is still held.
+    await keyboard.down('Escape');
+    await keyboard.up('Escape');
+    await keyboard.type(' 1');
+    expect([await composer.inputValue(), view.sent(turn.interrupt)]).toEqual(['and then 1', []]);
+
+    await keyboard.press('Escape');
+    await expect.poll(() => view.inPage(({ useChatStore }) => useChatStore.getState().isStreaming)).toBe(false);
+    expect([await composer.inputValue(), view.sent(turn.interrupt).length]).toEqual(['and then 1', 1]);
+  });
+
   test('stops the turn from the bare frame and not from a field, and then clears the search', async () => {
     await openDuringTurn();
     const { keyboard } = view.page;
@@ -169,7 +190,7 @@ test('the tray, the copy shortcut and a new memory reach their stores', async ()
   const openTask = () => view.inPage(({ useChatStore }) => useChatStore.getState().activeConversationId);
   await expect.poll(openTask).not.toBeNull();
   await startTurn((await openTask())!);
-  await expect.poll(() => view.inPage(({ useChatStore }) => useChatStore.getState().messages.length)).toBe(2);
+  await expect.poll(() => view.inPage(({ useChatStore }) => useChatStore.getState().messages.at(-1)?.role)).toBe('assistant');
   await view.push(shortcuts.onCopyLastAssistant, undefined);
   await expect.poll(toasts).toEqual(['Last assistant message copied.', 'No assistant message to copy.']);
   expect(view.sent(clipboard.writeText)).toEqual([['The answer']]);

@@ -11,6 +11,37 @@ const decisions = () => view.sent(tools.respondToApproval).flat();
 const answers = () => view.sent(askUser.respond).map(([{ answer }]) => answer);
 const lastToolResult = () => view.provider.chats.at(-1)?.messages.findLast(({ role }) => role === 'tool')?.content;
 
+/** Real input that bears the times of quick hands, so that a slow machine makes no pause between two of them. */
+async function quickHands() {
+  const session = await view.page.context().newCDPSession(view.page);
+  let timestamp = 0;
+  function next() {
+    timestamp = timestamp ? timestamp + 0.001 : Date.now() / 1000;
+    return { timestamp };
+  }
+  return {
+    async type(text: string) {
+      for (const key of text) {
+        const press = { key, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0) };
+        await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text: key, ...press, ...next() });
+        await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press, ...next() });
+      }
+    },
+    async click({ x, y }: { x: number; y: number }, clickCount: number) {
+      for (const type of ['mousePressed', 'mouseReleased'] as const) {
+        await session.send('Input.dispatchMouseEvent', {
+          type,
+          x: x + 9,
+          y: y + 9,
+          button: 'left',
+          clickCount,
+          ...next(),
+        });
+      }
+    },
+  };
+}
+
 describe('approvals', () => {
   test('an allowed tool asks in a chip from then on, unless it is destructive or would not be seen', async () => {
     const [task, other] = [await newTask('Fix login'), await newTask('Nightly loop')];
@@ -64,17 +95,20 @@ describe('approvals', () => {
   test('hasty hands decide nothing, and the focus returns to where they were', async () => {
     await open();
     const { keyboard } = view.page;
-    await view.page.evaluate(() => document.body.appendChild(document.createElement('textarea')).focus());
-    const field = view.page.locator('body > textarea');
-    const typing = keyboard.type('fix it, fix it, fix it, fix it now', { delay: 60 });
-    await expect.poll(() => field.inputValue()).not.toBe('');
+    const field = view.page.getByLabel('Message Oskavel');
+    await field.click();
+    const typist = await quickHands();
+    await typist.type('fix');
     for (const callId of ['a', 'b', 'c']) await askApproval(callId, { args: { callId } });
-    await typing;
-    expect(await field.inputValue()).not.toContain('now');
-    expect(decisions()).toEqual([]);
+    await approval().waitFor();
+    await typist.type(' it now');
+    expect([await field.inputValue(), decisions()]).toEqual(['fix', []]);
 
     await rest();
-    await button('Allow').dblclick({ delay: 100 });
+    const [clicker, allow] = [await quickHands(), (await button('Allow').boundingBox())!];
+    await clicker.click(allow, 1);
+    await approval().getByText('"b"').waitFor();
+    await clicker.click(allow, 2);
     await rest();
     expect(decisions()).toMatchObject([{ callId: 'a' }]);
 
@@ -92,15 +126,30 @@ describe('approvals', () => {
     expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
   });
 
+  test('the rest of a double click does not confirm what lay beneath', async () => {
+    await open();
+    await view.inPage(({ confirmAction }) => void confirmAction('Delete it?'));
+    const confirm = (await dialog('Delete it?').getByRole('button').last().boundingBox())!;
+    await askApproval('above');
+    await button('Allow').click();
+    await approval().waitFor({ state: 'detached' });
+    await (await quickHands()).click(confirm, 2);
+    expect(await dialog('Delete it?').count()).toBe(1);
+    await (await quickHands()).click(confirm, 1);
+    await dialog('Delete it?').waitFor({ state: 'detached' });
+  });
+
   test('hands that type into an embedded page decide nothing', async () => {
     await open();
     await view.page.evaluate(() => {
       const page = document.body.appendChild(document.createElement('iframe')).contentDocument!;
       page.body.appendChild(page.createElement('textarea')).focus();
     });
-    const typing = view.page.keyboard.type(' '.repeat(25), { delay: 40 });
+    const typist = await quickHands();
+    await typist.type('fix');
     await askApproval('unread');
-    await typing;
+    await approval().waitFor();
+    await typist.type(' it');
     expect([await focusedText(), decisions()]).toEqual(['Deny', []]);
   });
 

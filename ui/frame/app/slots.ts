@@ -29,8 +29,6 @@ interface Slots {
   WorkflowPalette: ComponentType;
 }
 
-const Nothing = () => null;
-
 const ui = useUiStore.getState();
 
 export const FrameSlots: Slots = {

@@ -14,6 +14,8 @@ const OWN_INPUT = 'iframe, html > [data-keyboard-scope]';
 let lastInputAt = Number.NEGATIVE_INFINITY;
 let openDialogs = 0;
 let waitingForPause = false;
+/** The rest of a double click would hit what the dialog has uncovered, such as the "OK" of a deletion. */
+let closedSinceFirstClick = false;
 
 /** Runs for the life of the window, because it must know the last input before a dialog. */
 export function watchForHaste(): Off[] {
@@ -36,6 +38,7 @@ export function useHasteGuard(): void {
     waitingForPause = true;
     return () => {
       openDialogs--;
+      closedSinceFirstClick = true;
       // The dialog beneath appears now.
       waitingForPause = openDialogs > 0;
     };
@@ -47,7 +50,10 @@ function screenInput(event: Event): void {
   const held = event instanceof KeyboardEvent && event.repeat;
   if (!held && event.timeStamp - lastInputAt >= PAUSE_MS) waitingForPause = false;
   lastInputAt = event.timeStamp;
-  if (!waitingForPause || (event.target instanceof Element && event.target.closest(ABOVE_DECISIONS))) return;
+  const clickCount = event instanceof MouseEvent ? event.detail : 0;
+  if (event.type === 'mousedown' && clickCount === 1) closedSinceFirstClick = false;
+  const hasty = waitingForPause || (closedSinceFirstClick && clickCount > 1);
+  if (!hasty || (event.target instanceof Element && event.target.closest(ABOVE_DECISIONS))) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }

@@ -151,7 +151,9 @@ test('quick letters send one search, whose hits are plain text, and a failure ca
   await text('End').waitFor();
   view.requests.length = 0;
   view.refuseNext(sessions.search, 'No index');
-  await view.page.getByLabel('Search tasks', { exact: true }).pressSequentially('fox');
+  await view.page.getByLabel('Search tasks', { exact: true }).focus();
+  // Sent together, so that a slow machine makes no pause between them.
+  await Promise.all([...'fox'].map((letter) => view.page.keyboard.insertText(letter)));
   await view.page.getByRole('alert').getByText('Error: Could not search task history').waitFor();
   expect([view.sent(sessions.list).length, view.sent(sessions.search)]).toEqual([1, [['fox', 50, { tab: 'recent' }]]]);
 

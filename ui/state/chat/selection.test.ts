@@ -236,8 +236,8 @@ test("documents, visualizations and vitals are the selected task's alone, and en
   });
 
   const message = { id: 'round', conversationId: id, role: 'assistant', content: '', timestamp: 1 } as const;
-  await view.push(chat.onRoundComplete, { conversationId: id, message });
-  expect(await state()).toMatchObject({ streamingDocuments: [], streamingVisualizations: [], streamingVitals: null });
+  await view.push(chat.onRoundComplete, { conversationId: id, turnId: 't', message });
+  expect(await state()).toMatchObject({ streamingDocuments: [{ id }], streamingVitals: null });
 });
 
 test('a deleted task leaves the stored layout, whoever deleted it', async () => {

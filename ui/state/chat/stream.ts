@@ -69,8 +69,12 @@ export const streamSlice: Slice<StreamActions> = (set, get) => {
     continueStreamAfterRound({ conversationId, message }) {
       rounds.delete(conversationId);
       if (!isSelected(conversationId)) return;
+      // Only the turn's answer will carry its cards, so they stay until then.
+      const { streamingDocuments, streamingVisualizations } = get();
       set({
         ...NO_STREAM,
+        streamingDocuments,
+        streamingVisualizations,
         messages: withMessage(get().messages, message),
         isStreaming: true,
         streamStartedAt: Date.now(),

@@ -22,7 +22,14 @@ async function pictureOf(id: string): Promise<string> {
 }
 
 async function showDocument(content: string) {
-  const doc = { id: crypto.randomUUID(), name: 'notes.md', mimeType: 'text/markdown', content, sizeBytes: 6, createdAt: 1 };
+  const doc = {
+    id: crypto.randomUUID(),
+    name: 'notes.md',
+    mimeType: 'text/markdown',
+    content,
+    sizeBytes: 6,
+    createdAt: 1,
+  };
   await open(await newTask(['Write', { documents: [doc] }]));
 }
 
@@ -67,18 +74,25 @@ test('diagrams become pictures in the theme of the page, and call nobody', async
 });
 
 test('previews hold at their limits, and a broken one stays inside its card', async () => {
+  const nested = (level: (n: number) => string) => `<svg>${[0, 1, 2, 3, 4, 5, 6].map(level).join('')}</svg>`;
   await showCards({
     table: ['table', largeTable(5000, 12)],
     broken: ['chart', { type: 'bar', xKey: 'x', yKeys: ['y'], data: 'a text' }],
     bare: ['svg', `<svg><text id="a">😀</text><use xlink:href="#a"/><!--${'x'.repeat(500_000)}--></svg>`],
     malformed: ['svg', '<svg><g></svg>'],
     copying: ['svg', selfCopyingSvg()],
+    masks: ['svg', nested((n) => `<mask id="m${n + 1}">${`<rect mask="url(#m${n})"/>`.repeat(7)}</mask>`)],
+    markers: [
+      'svg',
+      nested((n) => `<marker id="m${n + 1}"><path d="M0 0${'h1'.repeat(9)}" marker-mid="url(#m${n})"/></marker>`),
+    ],
     page: ['html', '<b>Bold</b>'],
   });
   await card('broken').getByText('This visualization cannot be shown.').waitFor();
   expect(await pictureOf('bare')).toContain('😀');
   await card('malformed').getByText('This image cannot be shown.').waitFor();
-  await card('copying').getByText('This image is too complex for a preview.').waitFor();
+  for (const id of ['copying', 'masks', 'markers'])
+    await card(id).getByText('This image is too complex for a preview.').waitFor();
   await card('page').getByText('Interactive content is isolated from the chat.').waitFor();
 
   await text('0c0').hover();
@@ -158,12 +172,25 @@ test('"Ask Oskavel" waits for the running turn and leaves the draft alone; an ac
   const table = { columns: [{ key: 'a', label: 'Fruit' }], rows: [{ a: 'apple' }] };
   const args = { type: 'table', title: 'Fruit', content: JSON.stringify(table), fallbackText: 'One apple' };
   const pause = hold();
-  view.provider.script({ call: 'create_visualization', args }, [pause, 'Done.'], 'As you wish.');
+  view.provider.script(
+    { call: 'create_visualization', args },
+    { call: 'read_file', args: { path: 'none' } },
+    ['Nearly', pause],
+    'As you wish.',
+  );
   await open(await newTask());
   await send();
-  await edit().waitFor();
+  await text('Nearly').waitFor();
   await composer().fill('Half a thought');
-  const file = { clientId: 'a', name: 'secret.txt', kind: 'text', content: 'secret', previewText: '', mimeType: 'text/plain', size: 6 } as const;
+  const file = {
+    clientId: 'a',
+    name: 'secret.txt',
+    kind: 'text',
+    content: 'secret',
+    previewText: '',
+    mimeType: 'text/plain',
+    size: 6,
+  } as const;
   await view.inPage(({ useChatStore }, file) => useChatStore.getState().addAttachments([file]), file);
 
   await edit().click();

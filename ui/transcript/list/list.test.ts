@@ -210,7 +210,11 @@ describe('messages', () => {
     const votes = [];
     for (const name of ['Good response', 'Bad response', 'Bad response']) {
       await button(name).click();
-      votes.push(await transcript().getByRole('button', { pressed: true }).evaluateAll((all) => all.map((one) => one.ariaLabel)));
+      votes.push(
+        await transcript()
+          .getByRole('button', { pressed: true })
+          .evaluateAll((all) => all.map((one) => one.ariaLabel)),
+      );
     }
     expect(votes).toEqual([['Good response'], ['Bad response'], []]);
   });

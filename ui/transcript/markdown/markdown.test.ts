@@ -75,7 +75,10 @@ test('a hostile answer runs nothing and calls nobody, streamed or stored', async
   const diagrams = [
     `flowchart LR\n  A["<img src=${host}/d>"] --> B@{ img: "${host}/e" }\n  click A "javascript:window.ran=true"`,
     `---\nconfig:\n  themeCSS: "* { background: url(${host}/f) }"\n---\nflowchart LR\n  A --> B`,
-  ].map((content) => ({ call: 'create_visualization', args: { type: 'mermaid', title: 'Flow', content, fallbackText: 'A to B' } }));
+  ].map((content) => ({
+    call: 'create_visualization',
+    args: { type: 'mermaid', title: 'Flow', content, fallbackText: 'A to B' },
+  }));
   const pause = hold();
   view.provider.script(diagrams, [
     `![x](${host}/a?q=1) [run](javascript:window.ran=true)\n\n${tags.join('\n\n')}\n\n${page}\n`,
@@ -87,8 +90,11 @@ test('a hostile answer runs nothing and calls nobody, streamed or stored', async
     await view.page.getByText('run', { exact: true }).click();
     expect(await link('x').getAttribute('href')).toBe(`${host}/a?q=1`);
     for (const tag of tags) expect(await transcript().innerText()).toContain(tag);
-    await expect.poll(() => transcript().locator('[data-visualization-id]').locator('img, [role=alert]').count(), { timeout: 20_000 }).toBe(2);
-console.log(await transcript().locator('[data-visualization-id]').allInnerTexts());
+    await expect
+      .poll(() => transcript().locator('[data-visualization-id]').locator('img, [role=alert]').count(), {
+        timeout: 20_000,
+      })
+      .toBe(2);
     expect(await transcript().locator('img:not([src^="data:"]), script').count()).toBe(0);
     expect(await view.page.evaluate('window.ran')).toBeUndefined();
   }
@@ -126,7 +132,11 @@ test('every language and short name has a grammar that loads', async () => {
   await open(await newTask());
   for (const language of grammars.keys()) {
     // With its fence still open, HTML is code too.
-    await view.inPage(({ useChatStore }, name) => useChatStore.setState({ isStreaming: true, streamingContent: `~~~${name}\nlet a = "b"` }), language);
+    await view.inPage(
+      ({ useChatStore }, name) =>
+        useChatStore.setState({ isStreaming: true, streamingContent: `~~~${name}\nlet a = "b"` }),
+      language,
+    );
     await view.page.locator('pre span[style*=color]').first().waitFor();
   }
 }, 120_000);

@@ -16,8 +16,9 @@ export function useStatusFacts() {
 
   const showsBranch = config.source === 'user' && config.slots.includes('branch');
   const readBranch = useCallback(async () => {
-    const answer = showsBranch && (await request(window.api.review.status({ conversationId })));
-    return answer && answer.success ? answer.data.branch : null;
+    if (!showsBranch) return null;
+    const answer = await request(window.api.review.status({ conversationId }));
+    return answer.success ? answer.data.branch : null;
   }, [showsBranch, conversationId]);
 
   return {

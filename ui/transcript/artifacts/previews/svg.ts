@@ -23,8 +23,8 @@ function withNamespaces(svg: string): string {
 }
 
 /**
- * A `use` element draws a copy of another element, which may hold more of them. Two kilobytes can so grow to
- * millions of elements, and the browser draws an image on the page's own thread.
+ * A `use` element, a mask, a pattern or a marker draws a copy of an element, which may hold more of them. Two
+ * kilobytes can so grow to millions of elements, and the browser draws an image on the page's own thread.
  */
 export function isTooComplex(svg: string): boolean {
   const image = new DOMParser().parseFromString(withNamespaces(svg), 'image/svg+xml');
@@ -35,13 +35,28 @@ export function isTooComplex(svg: string): boolean {
     if (known) return known;
     // An element that is met again while it is being measured copies itself.
     sizes.set(element, Number.POSITIVE_INFINITY);
-    const original = element.localName === 'use' ? image.getElementById(usedId(element)) : null;
-    const size = [...element.children].reduce((sum, child) => sum + sizeOf(child), original ? sizeOf(original) + 1 : 1);
+    const drawn = [...element.children].map((child) => ({ original: child, times: 1 })).concat(copiesBy(element));
+    const size = drawn.reduce((sum, { original, times }) => sum + times * sizeOf(original), 1);
     sizes.set(element, size);
     return size;
   }
 
   return sizeOf(image.documentElement) > MAX_DRAWN_ELEMENTS;
+}
+
+function copiesBy(element: Element): { original: Element; times: number }[] {
+  const references = [...element.attributes].flatMap(({ name, value }) =>
+    [...value.matchAll(/url\(\s*['"]?#([^'")\s]+)/g)].map(([, id = '']) => ({ name, id })),
+  );
+  if (element.localName === 'use') references.push({ name: 'href', id: usedId(element) });
+
+  return references.flatMap(({ name, id }) => {
+    const original = element.ownerDocument.getElementById(id);
+    if (!original || original.localName.endsWith('Gradient')) return [];
+    const atEveryCorner = original.localName === 'marker' && !/-(start|end)$/.test(name);
+    const outline = element.getAttribute('d') ?? element.getAttribute('points') ?? '';
+    return { original, times: (atEveryCorner && outline.match(/\d+/g)?.length) || 1 };
+  });
 }
 
 function usedId(use: Element): string {
