@@ -37,7 +37,6 @@ test('a database that cannot be opened is shown in the window', async () => {
   const { page, ask } = await launchProgram({ userData });
   await page.locator(FRAME).getByText('The database cannot be opened: ').waitFor();
   await page.getByLabel('Task sidebar').getByText('Could not load tasks').waitFor();
-  console.log('SEEN', await page.getByText('file is not a database').allTextContents());
   expect(await ask(conversation.list)).toMatchObject({ success: false });
 });
 

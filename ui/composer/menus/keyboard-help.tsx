@@ -31,7 +31,7 @@ export function KeyboardHelp({ anchorRef, onClose }: { anchorRef: RefObject<HTML
       onClose={onClose}
     >
       <h2 className="label">Writing a prompt</h2>
-      <dl className={styles.keys}>
+      <dl className={styles.keys} tabIndex={0}>
         {KEYS.map(([keys, meaning]) => (
           <Fragment key={keys}>
             <dt>

@@ -3,13 +3,11 @@ import { plan, settings, turn } from '#bridge';
 import { useComposerView } from '../input/fixtures/composer-view';
 
 const { view, open, newTask, button, shown, type, press, holds } = useComposerView();
-const shot = (n: string) => view.screenshot(`keys-${n}`); //SHOT
 const toggle = (name: string) => view.page.getByRole('menuitemcheckbox', { name });
 const showsMode = (mode: string) => expect.poll(() => button('Working mode').innerText()).toBe(mode);
 
 test('Escape closes each menu, gives the focus back and leaves the turn running', async () => {
   await open(await newTask());
-  await press('Control+b'); await view.page.setViewportSize({ width: 800, height: 600 }); await view.page.waitForTimeout(500); //SHOT
   view.provider.script(['Working', { stall: true }]);
   await type('go');
   await press('Enter');
@@ -18,13 +16,11 @@ test('Escape closes each menu, gives the focus back and leaves the turn running'
   for (const name of ['Default permissions', 'Working mode', 'Model: Scripted', 'Add']) {
     await button(name).click();
     await view.page.getByRole('menu').waitFor();
-    await shot(name.slice(0, 3)); //SHOT
     await press('Escape');
     await button(name).and(view.page.locator(':focus[aria-expanded="false"]')).waitFor();
   }
   await press('Enter', 'ArrowUp', 'Enter');
   await shown('Ctrl/Cmd+K / Ctrl/Cmd+Shift+P');
-  await shot('help'); //SHOT
   await press('Escape');
   await button('Add').and(view.page.locator(':focus')).waitFor();
   expect(view.sent(turn.interrupt)).toEqual([]);

@@ -190,7 +190,9 @@ test('the tray, the copy shortcut and a new memory reach their stores', async ()
   const openTask = () => view.inPage(({ useChatStore }) => useChatStore.getState().activeConversationId);
   await expect.poll(openTask).not.toBeNull();
   await startTurn((await openTask())!);
-  await expect.poll(() => view.inPage(({ useChatStore }) => useChatStore.getState().messages.at(-1)?.role)).toBe('assistant');
+  await expect
+    .poll(() => view.inPage(({ useChatStore }) => useChatStore.getState().messages.at(-1)?.role))
+    .toBe('assistant');
   await view.push(shortcuts.onCopyLastAssistant, undefined);
   await expect.poll(toasts).toEqual(['Last assistant message copied.', 'No assistant message to copy.']);
   expect(view.sent(clipboard.writeText)).toEqual([['The answer']]);

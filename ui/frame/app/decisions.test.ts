@@ -205,7 +205,7 @@ describe('questions', () => {
     await keyboard.type(' x \n');
     await keyboard.press('Tab');
     await keyboard.type(' n ');
-    await button('Send').click();
+    await question().getByRole('button', { name: 'Send' }).click();
     await expect.poll(lastToolResult).toBe('A3, A1, x — n');
 
     await question().getByText('Open it?').waitFor();
@@ -228,7 +228,7 @@ describe('questions', () => {
     await askQuestion('b');
     await rest();
     for (const key of ['Space', 'ArrowDown', 'ArrowDown']) await keyboard.press(key);
-    await button('Send').click();
+    await question().getByRole('button', { name: 'Send' }).click();
     for (const key of ['ArrowUp', 'ArrowUp', 'Enter']) await keyboard.press(key);
     await expect
       .poll(answers)

@@ -212,7 +212,7 @@ test('a long task shows its newest messages first, and ends with all of them in 
   expect(await whileOlderLoad(() => select(other))).toEqual([]);
 });
 
-test("documents, visualizations and vitals are the selected task's alone, and end with the round", async () => {
+test("documents, visualizations and vitals are the selected task's alone, and only the vitals end with the round", async () => {
   const [id, other] = [await newTask(), await newTask()];
   await open(id);
   for (const conversationId of [id, other]) {

@@ -230,11 +230,10 @@ describe('messages', () => {
     const task = await newTask(['Ask', 'The answer']);
     await open(task);
     const { keyboard } = view.page;
-    await composer().focus();
-    await keyboard.press('Shift+Tab');
-    expect(await view.page.locator('footer:focus-within').evaluate((shown) => getComputedStyle(shown).opacity)).toBe(
-      '1',
-    );
+    await text('The answer').waitFor();
+    const reached = view.page.locator(`[data-message-id="1-${task}"] footer:focus-within`);
+    while ((await reached.count()) === 0) await keyboard.press('Tab');
+    expect(await reached.evaluate((shown) => getComputedStyle(shown).opacity)).toBe('1');
     await keyboard.press('Enter');
     await text('Saved to memory').waitFor();
     expect(view.sent(memory.add)).toEqual([['The answer']]);

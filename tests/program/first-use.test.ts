@@ -1,0 +1,197 @@
+// What the README tells a new user to do, in a real window, with mouse and keyboard alone.
+// It leaves pictures of the way in dist/screenshots.
+
+import { readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { REPOSITORY } from '#tests/fakes/desktop';
+import { createRepository } from '#tests/git';
+import { startKeyring } from '#tests/keyring';
+import { hold, startScriptedProvider } from '#tests/provider';
+import { killAfterTest } from '#tests/running';
+import { tempFolder, writeFiles } from '#tests/temp';
+import { startDisplay, startWindowed } from '#tests/windowed';
+
+const KEY = 'sk-first-use';
+const PROMPT = 'Fix the failing test of @sum.js';
+const ANSWER = 'subtracted where it should add. The test passes now.';
+/** An approval takes no input from hands that are still busy. */
+const READING_MS = 600;
+
+const PROJECT = {
+  'package.json': JSON.stringify({ name: 'sum', type: 'module', scripts: { test: 'node --test' } }),
+  'src/sum.js': 'export const sum = (a, b) => a - b;\n',
+  'test/sum.test.js': `import assert from 'node:assert';
+import test from 'node:test';
+import { sum } from '../src/sum.js';
+
+test('adds two numbers', () => assert.equal(sum(2, 3), 5));
+`,
+};
+
+const PATCH = `*** Begin Patch
+*** Update File: src/sum.js
+@@
+-export const sum = (a, b) => a - b;
++export const sum = (a, b) => a + b;
+*** End Patch`;
+
+test.runIf(process.platform === 'linux').each(['dark', 'light'])(
+  'a new user connects a key, opens a folder and has a failing test fixed (%s)',
+  async (mode) => {
+    const { root } = createRepository(PROJECT);
+    const provider = await startScriptedProvider({ strict: true, key: KEY });
+    onTestFinished(provider.close);
+    const thinking = hold();
+    provider.script(
+      ['I will read the file and its test first.', thinking, shell('cat src/sum.js test/sum.test.js')],
+      ['The operator is wrong.', { call: 'apply_patch', args: { patch: PATCH } }],
+      shell('npm test'),
+      `\`sum\` ${ANSWER}`,
+    );
+    const start = await install({ providerBaseUrlOverrides: { openai: provider.baseURL } });
+
+    let user = await start();
+    const picture = (name: string) =>
+      user.page.screenshot({
+        path: join(REPOSITORY, 'dist', 'screenshots', `first-use-${name}-${mode}.png`),
+        animations: 'disabled',
+      });
+    if (mode === 'light') {
+      await user.click('Set up a local model');
+      await user.page.keyboard.press('Escape');
+      await user.choose('View', 'Switch to light mode');
+      await user.choose('Window', 'Reload');
+    }
+
+    await user.sees('Get a DeepSeek key');
+    await picture('key');
+    await user.page.keyboard.press('Shift+Tab');
+    await user.types('OpenAI');
+    await user.page.getByLabel('API key').click();
+    await user.types(KEY);
+    await user.click('Connect');
+    await user.page.getByRole('dialog').waitFor({ state: 'detached' });
+    await picture('welcome');
+
+    await user.choose('File', 'Open folder…');
+    await user.hears(/^Choose “/);
+    await user.page.keyboard.press('Control+a');
+    await user.types(`${root}\n`);
+    await user.hears(new RegExp(`^Choose “${basename(root)}”`));
+    await picture('folder');
+    await user.page.keyboard.press('Control+Enter');
+    await user.sees(`Working folder set: ${basename(root)}`);
+
+    await user.field.click();
+    await user.types('Fix the failing test of @sum');
+    await user.page.getByRole('option', { name: 'sum.js src' }).waitFor();
+    await picture('mention');
+    await user.types('\n');
+    await user.page.getByRole('button', { name: 'Send', exact: true, disabled: false }).waitFor();
+    await user.types('\n');
+    await user.sees('I will read the file');
+    await picture('running');
+    thinking.release();
+
+    await user.reads('cat src/sum.js');
+    await user.click('Allow');
+    await user.reads('*** Begin Patch');
+    await picture('approval');
+    await user.click('Allow');
+    await user.reads('npm test');
+    await picture('inline-approval');
+    await user.click(/Approve/);
+
+    async function checkTheResult(): Promise<void> {
+      await user.sees(ANSWER);
+      await user.page.getByRole('main').getByRole('heading', { name: PROMPT }).waitFor();
+      await user.sees('1 changed file');
+      await user.page.getByRole('button', { name: 'Send', exact: true }).waitFor();
+      expect(await user.field.inputValue()).toBe('');
+    }
+    async function checkTheTests(): Promise<void> {
+      await user.click('Tool activity');
+      await user.click(/command="npm test"/);
+      await user.page
+        .getByRole('dialog')
+        .getByText(/Exit: 0.*pass 1/s)
+        .scrollIntoViewIfNeeded();
+    }
+    await checkTheResult();
+    await picture('finished');
+    await checkTheTests();
+    await picture('activity');
+    expect(readFileSync(join(root, 'src/sum.js'), 'utf8')).toContain('a + b');
+    expect(JSON.stringify(provider.chats[0]?.messages)).toContain('[Attachment sum.js]');
+
+    await user.page.keyboard.press('Escape');
+    await user.field.click();
+    await user.types('And now');
+    await user.quits();
+    user = await start();
+    await user.page.getByText(PROMPT).first().click();
+    await expect.poll(() => user.field.inputValue()).toBe('And now');
+    await user.field.clear();
+    await checkTheResult();
+    await checkTheTests();
+    await picture('restarted');
+  },
+  240_000,
+);
+
+function shell(command: string) {
+  return { call: 'shell_command', args: { command } };
+}
+
+/** A desktop with a keyring, and a data folder with these settings. Answers what `npm start` does there. */
+async function install(settings: object) {
+  const display = await startDisplay();
+  onTestFinished(display.stop);
+  const env = { ...(await startKeyring()).env, HOME: tempFolder() };
+  const userData = tempFolder();
+  writeFiles(userData, { 'settings.json': JSON.stringify(settings) });
+
+  return async () => {
+    const program = killAfterTest(await startWindowed(display, { entry: 'scripts/start.js', userData, env }));
+    const user = userAt((await program.attach()).page);
+    async function quits(): Promise<void> {
+      // The window may be gone before the click is answered.
+      await user.choose('File', 'Exit Oskavel').catch(() => {});
+      expect(await program.exited).toBe(0);
+    }
+    return { ...user, quits };
+  };
+}
+
+function userAt(page: Page) {
+  const sees = (text: string) => page.getByText(text).first().waitFor();
+  const click = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
+  return {
+    page,
+    field: page.getByRole('textbox', { name: 'Message Oskavel' }),
+    sees,
+    click,
+    types: (text: string) => page.keyboard.type(text),
+
+    async reads(text: string): Promise<void> {
+      await sees(text);
+      await sleep(READING_MS);
+    },
+
+    async choose(menu: string, item: string): Promise<void> {
+      await page.getByText(menu, { exact: true }).click();
+      await page.getByRole('menuitem', { name: item }).click();
+    },
+
+    /** The folder dialog is closed to scripts, but not to a screen reader. */
+    async hears(name: RegExp): Promise<void> {
+      const session = await page.context().newCDPSession(page);
+      const names = async () => (await session.send('Accessibility.getFullAXTree')).nodes.map((n) => n.name?.value);
+      await expect.poll(names).toContainEqual(expect.stringMatching(name));
+      await session.detach();
+    },
+  };
+}
