@@ -5,6 +5,7 @@ export * from './copy-missing-tree';
 export * from './event-recorder';
 export * from './front-matter';
 export * from './hash';
+export * from './image-types';
 export * from './native-tool';
 export * from './paths';
 export * from './pdf-text';

@@ -10,6 +10,15 @@ import { settingsFor } from '../provider/server';
 import { type BackEndOptions, startBackEnd } from './back-end';
 import { tempFolder } from './temp';
 
+const UNWANTED_FEATURES = [
+  // Each of these starts a process for every new profile, and together they double the cost of a view's test.
+  ...['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup', 'WebUIOmniboxFullPopup', 'PreloadTopChromeWebUI'],
+  ...['InitialWebUI', 'WebUIReloadButton', 'SpareRendererForSitePerProcess'],
+  // Our list replaces Playwright's, from which these are.
+  ...['AvoidUnnecessaryBeforeUnloadCheckSync', 'DestroyProfileOnBrowserClose', 'PaintHolding', 'HttpsUpgrades'],
+  ...['HttpsFirstBalancedModeAutoEnable', 'ThirdPartyStoragePartitioning', 'MediaRouter', 'OptimizationHints'],
+];
+
 /** Selects the interface's frame, which stands once the start-up gate has passed. */
 export const FRAME = '[data-frame]';
 
@@ -37,7 +46,8 @@ export async function startProgram(options: BackEndOptions = {}) {
 }
 
 export function launchHeadless(options?: LaunchOptions): Promise<Browser> {
-  return chromium.launch({ executablePath: findBrowser(), ...options });
+  const args = ['--disable-gpu', `--disable-features=${UNWANTED_FEATURES}`, ...(options?.args ?? [])];
+  return chromium.launch({ executablePath: findBrowser(), ...options, args });
 }
 
 /** Opens the address in a fresh browser profile, and records every event from the page's first moment. */

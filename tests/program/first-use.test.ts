@@ -61,7 +61,6 @@ test.runIf(process.platform === 'linux').each(['dark', 'light'])(
       });
     if (mode === 'light') {
       await user.click('Set up a local model');
-      await user.page.keyboard.press('Escape');
       await user.choose('View', 'Switch to light mode');
       await user.choose('Window', 'Reload');
     }
@@ -81,7 +80,6 @@ test.runIf(process.platform === 'linux').each(['dark', 'light'])(
     await user.page.keyboard.press('Control+a');
     await user.types(`${root}\n`);
     await user.hears(new RegExp(`^Choose “${basename(root)}”`));
-    await picture('folder');
     await user.page.keyboard.press('Control+Enter');
     await user.sees(`Working folder set: ${basename(root)}`);
 
@@ -93,12 +91,14 @@ test.runIf(process.platform === 'linux').each(['dark', 'light'])(
     await user.page.getByRole('button', { name: 'Send', exact: true, disabled: false }).waitFor();
     await user.types('\n');
     await user.sees('I will read the file');
+    await user.page.getByRole('button', { name: 'Attachment sum.js', expanded: false }).waitFor();
     await picture('running');
     thinking.release();
 
     await user.reads('cat src/sum.js');
     await user.click('Allow');
     await user.reads('*** Begin Patch');
+    expect(await user.page.getByRole('dialog').locator('pre').textContent()).toBe(PATCH);
     await picture('approval');
     await user.click('Allow');
     await user.reads('npm test');
@@ -137,7 +137,6 @@ test.runIf(process.platform === 'linux').each(['dark', 'light'])(
     await user.field.clear();
     await checkTheResult();
     await checkTheTests();
-    await picture('restarted');
   },
   240_000,
 );

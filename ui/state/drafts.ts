@@ -22,6 +22,8 @@ interface ComposerStore {
   /** Reads the stored draft, once. */
   load(owner: DraftOwner): Promise<void>;
   patch(owner: DraftOwner, part: Partial<ComposerDraft>): void;
+  /** Changes the attachments on screen only. They are stored with their next `patch`. */
+  show(owner: DraftOwner, attachments: ComposerDraft['attachments']): void;
   /** Waits for the stored draft, and puts the text behind what is there, after an empty line. */
   append(owner: DraftOwner, text: string): Promise<void>;
   /** Counts an attachment job in or out. */
@@ -64,6 +66,8 @@ export const useComposerStore = create<ComposerStore>((set, get) => ({
     change(owner, { ...part, loaded: true });
     void save(owner, part);
   },
+
+  show: (owner, attachments) => change(owner, { attachments }),
 
   async append(owner, text) {
     await get().load(owner);

@@ -1,7 +1,7 @@
 // Where the selected task works, and the state of the repository there. Each view that asks has a copy of its own.
 
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { useChatStore } from './chat';
+import { onTurnSettled, useChatStore } from './chat';
 import { useUiStore } from './layout';
 import { request } from './request';
 
@@ -65,12 +65,14 @@ export function useEnvironment(): Environment {
     update(UNKNOWN);
     void refresh();
     const off = window.api.review.onChanged(refresh);
+    const offTurn = onTurnSettled(refresh);
     const timer = setInterval(refresh, POLL_MS);
     return () => {
       latest++;
       currentRefresh.current = undefined;
       clearInterval(timer);
       off();
+      offTurn();
     };
   }, [taskId, revision]);
 

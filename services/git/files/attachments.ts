@@ -4,7 +4,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { ProcessedFile } from '#bridge';
-import { cutText, errorMessage, extractPdfPages } from '#services/base';
+import { cutText, errorMessage, extractPdfPages, IMAGE_MIME_TYPES } from '#services/base';
 import { decodeText, sizeToRead } from './text';
 
 const KIB = 1024;
@@ -17,13 +17,6 @@ const MAX_INLINE_CHARS = 990_000;
 const PREVIEW_CHARS = 200;
 
 const PDF_TYPE = 'application/pdf';
-const IMAGE_EXTS: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-};
 const TEXT_EXTS = new Set([
   ...['.txt', '.md', '.mdx', '.py', '.js', '.jsx', '.ts', '.tsx', '.html', '.htm', '.css', '.scss', '.json', '.jsonc'],
   ...['.csv', '.tsv', '.yaml', '.yml', '.toml', '.xml', '.sql', '.sh', '.bash', '.zsh', '.fish', '.ps1', '.rb', '.go'],
@@ -75,7 +68,7 @@ async function examine(path: string, size: number): Promise<Findings> {
     return { error: `File exceeds 100MB limit (${Math.round(size / MIB)} MB). Split into smaller files.` };
   }
   const extension = extname(path).toLowerCase();
-  const imageType = IMAGE_EXTS[extension];
+  const imageType = IMAGE_MIME_TYPES[extension];
   if (imageType) return { kind: 'image', mimeType: imageType, ...(await readImage(path, size, imageType)) };
   if (extension === '.pdf') return { kind: 'pdf', mimeType: PDF_TYPE, ...(await readPdf(path, size)) };
   if (size > INLINE_THRESHOLD_BYTES) return toBeIndexed(path);

@@ -1,17 +1,13 @@
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { errorMessage, nativeTool, trimmedText, userDataPath } from '#services/base';
+import { errorMessage, IMAGE_MIME_TYPES, nativeTool, trimmedText, userDataPath } from '#services/base';
 import { confineToWorkspace, resolveWorkspaceRelative } from '#services/exec';
 import { objectSchema } from './schema';
 
 const VIEW_IMAGE_MAX_BYTES = 20 * 1024 * 1024;
 
 const MIME_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
+  ...IMAGE_MIME_TYPES,
   '.bmp': 'image/bmp',
 };
 

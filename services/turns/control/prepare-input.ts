@@ -1,16 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { ImageFacts, InputItem, InputMetadata } from '#bridge';
+import { IMAGE_MIME_TYPES } from '#services/base';
 import { type ApiContentPart, resolveModel } from '#services/providers';
 
 const MAX_LOCAL_IMAGE_BYTES = 100 * 1024 * 1024;
 
 const IMAGE_MIME_BY_EXTENSION: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
+  ...IMAGE_MIME_TYPES,
   '.bmp': 'image/bmp',
   '.svg': 'image/svg+xml',
 };

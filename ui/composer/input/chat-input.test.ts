@@ -36,6 +36,18 @@ test('the field keeps the focus while a draft loads', async () => {
   await holds('here');
 });
 
+test('typing goes to the field from the start, and after a click on "New task"', async () => {
+  await view.open();
+  const isReady = () => field().and(view.page.locator(':focus:read-write')).waitFor();
+  await isReady();
+  await button('New task').click();
+  await view.page.getByRole('heading', { name: 'New conversation' }).waitFor();
+  await isReady();
+  await type('a b');
+  await holds('a b');
+  await view.page.locator('[data-task-status=Ready]').waitFor();
+});
+
 describe('nothing typed is lost', () => {
   test.each([
     ['/etc/hosts is wrong', 'Unknown slash command: /etc/hosts'],
@@ -53,8 +65,8 @@ describe('nothing typed is lost', () => {
     await open();
     await field().fill('# Title\ntwo\nthree');
     await button('Remember').click();
-    await storedDraft(null).toBe('two\nthree');
-    expect(await view.inPage(({ useUiStore }) => useUiStore.getState().memoryOpen)).toBe(true);
+    await shown('The memory dialog is not built yet');
+    await storedDraft(null).toBe('two\nthree\n\nTitle');
   });
 
   test('to a refused send, a seed, a send from elsewhere or a window that closes', async () => {
@@ -239,4 +251,20 @@ test('during a turn the text is a follow-up, which keeps its id when it is tried
 
   await button('Stop current turn').click();
   await expect.poll(() => view.sent(turn.interrupt)).toHaveLength(1);
+});
+
+test('a word is composed undisturbed while a turn streams', async () => {
+  view.provider.script({ steps: ['Working', ...Array(2000).fill(' on')], paceMs: 10 });
+  await open(await newTask());
+  await type('go\n');
+  await shown('Working');
+  const word = await view.compose('に');
+  for (const text of ['にほ', 'にほん', 'にほんご']) {
+    await view.page.waitForTimeout(100);
+    await word.change(text);
+    await holds(text);
+  }
+  await word.confirm('日本語');
+  await holds('日本語');
+  expect([view.sent(turn.steer), view.sent(turn.queue)]).toEqual([[], []]);
 });

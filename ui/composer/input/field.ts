@@ -15,6 +15,11 @@ export function insertAtCaret(field: MessageField, text: string): void {
   else document.execCommand('insertText', false, text);
 }
 
+/** Takes the focus where it has no use: on nothing, or on a button that the mouse has pressed. */
+export function takeIdleFocus(field: MessageField): void {
+  if (document.activeElement?.matches('body, button:not(:focus-visible)')) field.focus();
+}
+
 export function focusAtEnd(field: MessageField): void {
   field.focus();
   field.setSelectionRange(field.value.length, field.value.length);

@@ -48,7 +48,9 @@ export function ChatView() {
           <ErrorBoundary what="The follow-up queue" resetKey={taskId}>
             <FollowUpQueue />
           </ErrorBoundary>
-          <AttachmentPreview />
+          <ErrorBoundary what="The attachments" resetKey={taskId}>
+            <AttachmentPreview />
+          </ErrorBoundary>
           <Composer />
         </div>
       </div>

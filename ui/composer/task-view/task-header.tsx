@@ -1,12 +1,12 @@
 import { FileDiff, GitFork } from 'lucide-react';
 import { useState } from 'react';
-import type { Conversation } from '#bridge';
+import { type Conversation, UNTITLED_CONVERSATION } from '#bridge';
 import { Button, Toolbar } from '#ui/kit';
 import { request, useChatStore, useEnvironment, useUiStore } from '#ui/state';
 import styles from './task-header.module.css';
 
 export function TaskHeader({ taskId }: { taskId: string }) {
-  const title = useTask(taskId, (task) => task.title) ?? 'Task';
+  const title = useTask(taskId, (task) => task.title ?? UNTITLED_CONVERSATION) ?? 'Task';
   const { changedFileCount: count, loading, error, snapshot, statusReady } = useEnvironment();
   let changes = `${count} changed ${count === 1 ? 'file' : 'files'}`;
   if (error) changes = 'Review unavailable';

@@ -104,6 +104,25 @@ test('chapters are listed and searched, and Escape in the search leaves the turn
   await view.call(chat.cancel, conversationId);
 });
 
+test('the chapter search leaves Ctrl+Shift+G to Review, and Ctrl+G to the terminal', async () => {
+  const conversationId = await newTask();
+  await view.call(session.markChapter, { conversationId, title: 'Start', anchorMessageId: 'first' });
+  await open(conversationId);
+  await button('Start').waitFor();
+  const jumper = view.page.getByRole('dialog', { name: 'Jump to chapter' });
+
+  await press('Control+Alt+g', 'Control+Shift+G');
+  expect(await jumper.count()).toBe(0);
+  await expect.poll(() => view.inPage(({ useUiStore }) => useUiStore.getState().activeTool)).toBe('review');
+
+  await press('Control+j');
+  await view.page.locator('[data-terminal-id] textarea').press('Control+g');
+  expect(await jumper.count()).toBe(0);
+
+  await button('Start').press('Control+g');
+  await jumper.waitFor();
+});
+
 test('the chapter list jumps to a chapter', async () => {
   const conversationId = await newTask();
   await view.call(session.markChapter, { conversationId, title: 'Start', anchorMessageId: 'first' });

@@ -31,6 +31,13 @@ interface Slots {
 
 const ui = useUiStore.getState();
 
+/** Until there is an editor for it, the line that asked for a memory goes back to the composer. */
+function returnMemorySeed(): void {
+  ui.closeMemory();
+  const line = ui.consumeMemorySeedDescription();
+  if (line) ui.seedComposeDraft(line);
+}
+
 export const FrameSlots: Slots = {
   Titlebar,
   Sidebar,
@@ -42,7 +49,7 @@ export const FrameSlots: Slots = {
   ProjectHome,
   SettingsDialog: overlayNotBuilt('The settings dialog', ui.closeSettings),
   CustomizeView: overlayNotBuilt('The Customize view', ui.closeCustomize),
-  MemoryModal: overlayNotBuilt('The memory dialog', ui.closeMemory),
+  MemoryModal: overlayNotBuilt('The memory dialog', returnMemorySeed),
   WorktreeManagerModal: overlayNotBuilt('The worktree manager', ui.closeWorktreeModal),
   QuickOpenPalette: overlayNotBuilt('The file search', ui.closeQuickOpen),
   WorkflowPalette: overlayNotBuilt('The command menu', ui.closeWorkflowPalette),

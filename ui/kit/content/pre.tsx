@@ -2,13 +2,13 @@
 // the whole text is still there: the dangerous part of a tool call may stand at its very end.
 
 import { type ComponentProps, useMemo } from 'react';
-import { cutText } from '#bridge';
+import { cutText, isRecord } from '#bridge';
 import { classes } from '../styling';
 import styles from './pre.module.css';
 
 const BLOCK_UNITS = 12_000;
 /** These hide text or turn it around, so that a command would read as another. */
-const INVISIBLE = /[\p{Cf}\p{Zl}\p{Zp}]/gu;
+const INVISIBLE = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
 
 interface PreProps extends ComponentProps<'pre'> {
   /** 260 pixels unless given. Beyond it the text scrolls. */
@@ -26,14 +26,19 @@ export function Pre({ maxHeight, className, style, children, ...rest }: PreProps
   );
 }
 
-/** The arguments of a tool call, whole, as indented JSON. */
+/** The arguments of a tool call, whole: as indented JSON, or a patch line by line. */
 export function ToolArguments({ args, ...rest }: Omit<PreProps, 'children'> & { args: unknown }) {
-  const text = useMemo(() => JSON.stringify(args, null, 2).replace(INVISIBLE, escaped), [args]);
+  const text = useMemo(() => (lonePatch(args) ?? JSON.stringify(args, null, 2)).replace(INVISIBLE, escaped), [args]);
   return (
     <Pre maxHeight={200} {...rest}>
       {text}
     </Pre>
   );
+}
+
+/** Nobody can judge a patch whose line breaks are escaped. */
+function lonePatch(args: unknown): string | undefined {
+  return isRecord(args) && Object.keys(args).length === 1 && typeof args.patch === 'string' ? args.patch : undefined;
 }
 
 function escaped(character: string): string {

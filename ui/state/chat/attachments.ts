@@ -91,9 +91,13 @@ export const attachmentSlice: Slice<AttachmentActions> = (_set, get) => {
         error: error ?? file.error,
       });
       for (const owner of draftOwners()) {
-        updateOwnerAttachments(owner, (files) =>
-          files.map((file) => (file.ingestJobId === jobId ? advance(file) : file)),
-        );
+        const files = draftOf(owner).attachments;
+        const fed = files.find((file) => file.ingestJobId === jobId);
+        if (!fed) continue;
+        const attachments = files.map((file) => (file.ingestJobId === jobId ? advance(file) : file));
+        // Storing sends all of the draft's files, pictures included. A new phase is worth that, a percentage is not.
+        if (fed.ragPhase === phase) useComposerStore.getState().show(owner, attachments);
+        else useComposerStore.getState().patch(owner, { attachments });
       }
     },
   };

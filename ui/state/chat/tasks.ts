@@ -12,6 +12,7 @@ import { pendingSends } from './pending-sends';
 import { NO_TASK, type Slice, withMessage } from './record';
 import { rounds } from './rounds';
 import { fetchTaskList } from './task-list';
+import { EMPTY_CONVERSATION_FOLLOW_UP_STATE } from './turn-state';
 import { turnHydrations } from './turns';
 
 export type ForkOptions = Pick<
@@ -54,7 +55,10 @@ export const taskSlice: Slice<TaskActions> = (set, get) => {
       return id;
     }
     useNavHistoryStore.getState().push(id);
-    set({ ...NO_TASK, conversations, activeConversationId: id, activeModel: model });
+    // No turn has run in it, so there is no state to wait for.
+    const idle = { ...EMPTY_CONVERSATION_FOLLOW_UP_STATE, observedAt: Date.now() };
+    const turnControlByConversation = { [id]: idle, ...get().turnControlByConversation };
+    set({ ...NO_TASK, conversations, turnControlByConversation, activeConversationId: id, activeModel: model });
     void usePlanStore.getState().loadForConversation(id);
     return id;
   }

@@ -45,3 +45,14 @@ export function truncateForMemory(content: string): string {
   const text = content.trim();
   return text.length > REMEMBER_MAX ? `${cutText(text, REMEMBER_MAX).trimEnd()}…` : text;
 }
+
+const ATTACHMENT_START = /\n\n(?=\[(?:Attachment |PDF |Image: |Local image: |Indexed corpus: |Indexing ))/;
+const ATTACHED_TEXT_HEAD = /^\[((?:Attachment|PDF) .+)\]\n/;
+
+/** A prompt holds the whole text of its files. Those parts get a label, so that they can be folded away. */
+export function splitAttachments(prompt: string): { label?: string; body: string }[] {
+  return prompt.split(ATTACHMENT_START).map((part) => {
+    const [head = '', label] = ATTACHED_TEXT_HEAD.exec(part) ?? [];
+    return { label, body: part.slice(head.length) };
+  });
+}

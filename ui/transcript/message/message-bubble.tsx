@@ -5,7 +5,7 @@ import { DocumentCardRow } from '../artifacts/document-card';
 import { VisualizationCardRow } from '../artifacts/visualization-card';
 import { MarkdownRenderer } from '../markdown/markdown-renderer';
 import { ReasoningBlock } from '../reasoning/reasoning-block';
-import { parseSeedContext, parseWakeupContent, type SeedContext, splitAnswer } from './content';
+import { parseSeedContext, parseWakeupContent, type SeedContext, splitAnswer, splitAttachments } from './content';
 import styles from './message.module.css';
 import { MessageActions } from './message-actions';
 import { MessageFooter } from './message-footer';
@@ -22,10 +22,17 @@ function Prompt({ message }: { message: Message }) {
     <article className={classes(styles.message, styles.prompt)}>
       <div className={classes('stack', styles.bubble)} data-gap="4">
         {wakeup && <WakeupPill reason={wakeup.reason} />}
-        {seed ? <SeedContextChip seed={seed} /> : <p>{wakeup?.body ?? message.content}</p>}
+        {seed ? <SeedContextChip seed={seed} /> : <PromptText text={wakeup?.body ?? message.content} />}
       </div>
       <MessageFooter message={message} />
     </article>
+  );
+}
+
+function PromptText({ text }: { text: string }) {
+  return splitAttachments(text).map(({ label, body }, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a prompt never change their order.
+    label ? <Folded key={index} label={label} body={body} /> : <p key={index}>{body}</p>,
   );
 }
 
@@ -39,8 +46,12 @@ function WakeupPill({ reason }: { reason?: string }) {
 }
 
 function SeedContextChip({ seed: { kind, fromMessageId, body } }: { seed: SeedContext }) {
-  const [open, setOpen] = useState(false);
   const label = `Seeded from ${kind || 'context'}${fromMessageId ? `: ${fromMessageId.slice(0, 8)}` : ''}`;
+  return <Folded label={label} body={body} />;
+}
+
+function Folded({ label, body }: { label: string; body: string }) {
+  const [open, setOpen] = useState(false);
   return (
     <>
       <SectionHeader label={label} trailing={open ? 'Hide' : 'Show'} expanded={open} onToggle={setOpen} />
