@@ -16,19 +16,19 @@ import styles from './chapters.module.css';
 
 const ARROW_STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 
-/** Opens with Ctrl+G, or Cmd+G. */
-export function ChapterQuickJumper() {
+/** Opens with Ctrl+G, or Cmd+G. With nothing to jump to, it still keeps the key from the browser's search bar. */
+export function ChapterQuickJumper({ taskId }: { taskId: string | null }) {
   const [isOpen, setOpen] = useState(false);
   useEffect(() => {
     function handleKey(event: globalThis.KeyboardEvent): void {
       const isShortcut = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && /^g$/i.test(event.key);
       if (!isShortcut || !takesKey(event) || !canHandleAppShortcut(shortcutContext(event))) return;
       event.preventDefault();
-      setOpen(useChaptersStore.getState().chapters.length > 0);
+      setOpen(taskId !== null && useChaptersStore.getState().chapters.length > 0);
     }
     window.addEventListener('keydown', handleKey);
     return () => window.removeEventListener('keydown', handleKey);
-  }, []);
+  }, [taskId]);
   return isOpen && <JumpDialog onClose={() => setOpen(false)} />;
 }
 

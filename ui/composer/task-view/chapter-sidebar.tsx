@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { Card, ListRow, SectionHeader } from '#ui/kit';
 import { useChaptersStore } from '#ui/state';
 import { scrollToChapter } from '#ui/transcript';
@@ -7,6 +7,8 @@ import styles from './chapters.module.css';
 /** It also loads the chapters, for the jumper and for the dividers in the transcript. */
 export function ChapterSidebar({ taskId }: { taskId: string }) {
   const chapters = useChaptersStore((state) => state.chapters);
+  // It floats over the transcript, so it must be able to get out of the way.
+  const [isExpanded, setExpanded] = useState(true);
   useEffect(() => {
     const { loadForConversation, applyMarked } = useChaptersStore.getState();
     void loadForConversation(taskId);
@@ -16,8 +18,8 @@ export function ChapterSidebar({ taskId }: { taskId: string }) {
 
   return (
     <Card as="nav" aria-label="Session chapters" density="flush" className={styles.sidebar}>
-      <SectionHeader label="Chapters" trailing={chapters.length} />
-      <div className={styles.list}>
+      <SectionHeader label="Chapters" trailing={chapters.length} expanded={isExpanded} onToggle={setExpanded} />
+      <div className={styles.list} hidden={!isExpanded}>
         {chapters.map(({ id, title, summary }) => (
           <ListRow key={id} size="sm" label={title} title={summary ?? title} onClick={() => scrollToChapter(id)} />
         ))}

@@ -35,9 +35,11 @@ export function ChatView() {
         {taskId && (
           <ErrorBoundary key={taskId} what="The chapter list">
             <ChapterSidebar taskId={taskId} />
-            <ChapterQuickJumper />
           </ErrorBoundary>
         )}
+        <ErrorBoundary key={`jumper:${taskId}`} what="The chapter search">
+          <ChapterQuickJumper taskId={taskId} />
+        </ErrorBoundary>
         <ErrorBoundary what="The spawned tasks">
           <SpawnTaskTray />
         </ErrorBoundary>

@@ -107,10 +107,17 @@ test('chapters are listed and searched, and Escape in the search leaves the turn
 test('the chapter search leaves Ctrl+Shift+G to Review, and Ctrl+G to the terminal', async () => {
   const conversationId = await newTask();
   await view.call(session.markChapter, { conversationId, title: 'Start', anchorMessageId: 'first' });
+  const jumper = view.page.getByRole('dialog', { name: 'Jump to chapter' });
+  await open();
+  const reachesBrowser = await view.page.evaluate(() =>
+    document.body.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'g', ctrlKey: true, bubbles: true, cancelable: true }),
+    ),
+  );
+  expect(reachesBrowser).toBe(false);
+
   await open(conversationId);
   await button('Start').waitFor();
-  const jumper = view.page.getByRole('dialog', { name: 'Jump to chapter' });
-
   await press('Control+Alt+g', 'Control+Shift+G');
   expect(await jumper.count()).toBe(0);
   await expect.poll(() => view.inPage(({ useUiStore }) => useUiStore.getState().activeTool)).toBe('review');

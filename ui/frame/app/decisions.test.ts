@@ -175,7 +175,7 @@ describe('approvals', () => {
     const endShows = () =>
       args.evaluate((box) => {
         const [end, frame] = [box.lastElementChild!, box].map((element) => element.getBoundingClientRect());
-        return end!.bottom <= frame!.bottom && box.textContent.endsWith('rm -rf ~"\n}');
+        return end!.bottom <= frame!.bottom && box.textContent.endsWith('line\nrm -rf ~');
       });
     await expect.poll(endShows).toBe(true);
     expect(decisions()).toEqual([]);

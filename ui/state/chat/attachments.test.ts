@@ -8,6 +8,7 @@ const large = (name: string) => file(name, { kind: 'rag-pending', content: '', s
 const remove = (index: number) => view.inPage(({ chat }, index) => chat().removeAttachment(index), index);
 const undone = () =>
   view.requests.filter(({ channel }) => /^rag:.*(cancel|delete|remove)/.test(channel)).map(({ channel }) => channel);
+const storedProgress = () => view.sent(conversation.setDraft).map(([, part]) => part.attachments?.[0]?.ragProgress);
 
 /** Stands in for the knowledge library, in which a file's job and document bear its name. */
 function library() {
@@ -67,6 +68,21 @@ test('a document that a prompt names stays, and a tile removed before its job is
   await expect.poll(() => view.sent(rag.document.list)).toHaveLength(2);
   await state();
   expect(undone()).toEqual(['rag:document:cancel']);
+});
+
+test('every step of the indexing is shown, and only a new phase is stored', async () => {
+  const finish = library();
+  await open(await newTask());
+  await attach(large('a'));
+  await expect.poll(async () => (await state()).pendingAttachments[0]?.ingestJobId).toBe('a');
+  for (const progress of [0.2, 0.4, 0.6]) {
+    const step = { jobId: 'a', documentId: 'a', phase: 'embedding', progress } as const;
+    await view.inPage(({ chat }, step) => chat()._updateRagAttachmentProgress(step), step);
+    await shows({ pendingAttachments: [{ ragProgress: progress }] });
+    await expect.poll(storedProgress).toContain(0.2);
+  }
+  await finish('a');
+  await expect.poll(() => storedProgress().filter(Boolean)).toEqual([0.2, 1]);
 });
 
 test('a file that cannot be indexed says why, and blocks the send', async () => {

@@ -31,7 +31,6 @@ function Prompt({ message }: { message: Message }) {
 
 function PromptText({ text }: { text: string }) {
   return splitAttachments(text).map(({ label, body }, index) =>
-    // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a prompt never change their order.
     label ? <Folded key={index} label={label} body={body} /> : <p key={index}>{body}</p>,
   );
 }
