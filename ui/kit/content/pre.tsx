@@ -1,7 +1,7 @@
 // A browser takes seconds to wrap one text of some megabytes. Cut into blocks, only the part in view is laid out, and
 // the whole text is still there: the dangerous part of a tool call may stand at its very end.
 
-import { type ComponentProps, useMemo } from 'react';
+import { type ComponentProps, type KeyboardEvent, useMemo } from 'react';
 import { cutText, isRecord } from '#bridge';
 import { classes } from '../styling';
 import styles from './pre.module.css';
@@ -19,11 +19,24 @@ interface PreProps extends ComponentProps<'pre'> {
 export function Pre({ maxHeight, className, style, children, ...rest }: PreProps) {
   const content = useMemo(() => (typeof children === 'string' ? inBlocks(children) : children), [children]);
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it.
-    <pre tabIndex={0} className={classes(styles.pre, className)} style={{ maxHeight, ...style }} {...rest}>
+    <pre
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it.
+      tabIndex={0}
+      onKeyDown={jumpToEnd}
+      className={classes(styles.pre, className)}
+      style={{ maxHeight, ...style }}
+      {...rest}
+    >
       {content}
     </pre>
   );
+}
+
+/** The browser would glide there, and stop short when the blocks on its way turn out taller than it reckoned. */
+function jumpToEnd(event: KeyboardEvent<HTMLPreElement>): void {
+  if (event.key !== 'End' || event.shiftKey) return;
+  event.preventDefault();
+  event.currentTarget.scrollTop = event.currentTarget.scrollHeight;
 }
 
 /** The arguments of a tool call, whole: as indented JSON, or a patch line by line. */
