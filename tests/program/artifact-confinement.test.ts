@@ -4,7 +4,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { artifact } from '#bridge';
-import type { drive } from '#tests/program';
+import { type drive, keylessUserData } from '#tests/program';
 import { killAfterTest, launchProgram } from '#tests/running';
 import { startDisplay, startWindowed } from '#tests/windowed';
 
@@ -114,19 +114,19 @@ async function expectBothConfined({ page, call }: ReturnType<typeof drive>): Pro
 }
 
 test('an artifact reaches nothing in the address mode', async () => {
-  await expectBothConfined(await launchProgram());
+  await expectBothConfined(await launchProgram({ userData: keylessUserData() }));
 });
 
 test.runIf(process.platform === 'linux')('nor in real windows', { timeout: 120_000 }, async () => {
   const display = await startDisplay();
   onTestFinished(display.stop);
-  const program = killAfterTest(await startWindowed(display));
+  const program = killAfterTest(await startWindowed(display, { userData: keylessUserData() }));
   const main = await program.attach();
   // Until the splash has gone.
   await expect.poll(() => main.context.pages().length, { timeout: 60_000 }).toBe(1);
   await expect.poll(() => main.page.evaluate(() => document.hasFocus())).toBe(true);
 
-  await main.page.evaluate(() => document.body.appendChild(document.createElement('textarea')).focus());
+  await main.page.focus('textarea:read-write');
   const grabbed = main.page.waitForEvent('console', (message) => message.text() === 'grabbed');
   await main.call(artifact.render, 'html', '<script>setInterval(() => (focus(), console.log("grabbed")), 20)</script>');
   await grabbed;

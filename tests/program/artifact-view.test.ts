@@ -2,6 +2,7 @@ import { readdirSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { artifact } from '#bridge';
+import { keylessUserData } from '#tests/program';
 import { launchProgram } from '#tests/running';
 import { tempFolder } from '#tests/temp';
 
@@ -34,7 +35,7 @@ export default function App({ start = 0 }: { start?: number }) {
 }`;
 
 test('every type is drawn', { timeout: 180_000 }, async () => {
-  const { page, call } = await launchProgram();
+  const { page, call } = await launchProgram({ userData: keylessUserData() });
   const shown = shownIn(page);
 
   await call(
@@ -78,7 +79,7 @@ test('every type is drawn', { timeout: 180_000 }, async () => {
 
 test('the view follows its panel, starts afresh after a reload, and leaves no file behind', async () => {
   const temp = tempFolder();
-  const { page, call, stop } = await launchProgram({ env: { TMPDIR: temp } });
+  const { page, call, stop } = await launchProgram({ userData: keylessUserData(), env: { TMPDIR: temp } });
   const frame = page.locator('iframe');
   const place = () => expect.poll(() => frame.boundingBox());
 
@@ -122,7 +123,7 @@ test('the view follows its panel, starts afresh after a reload, and leaves no fi
 });
 
 test('in the address mode a window is a pop-up, and a blocked one is a failure', async () => {
-  const { page, call, ask } = await launchProgram();
+  const { page, call, ask } = await launchProgram({ userData: keylessUserData() });
   const [popup] = await Promise.all([page.context().waitForEvent('page'), call(artifact.openInWindow, 'jsx', COUNTER)]);
   await textIn(popup).toBe('count 0');
   expect(await popup.evaluate('[document.title, opener, window.api]')).toEqual(['Artifact — jsx', null, undefined]);
