@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { artifact } from '#bridge';
-import { keylessUserData } from '#tests/program';
+import { FRAME, keylessUserData } from '#tests/program';
 import { launchProgram } from '#tests/running';
 import { tempFolder } from '#tests/temp';
 
@@ -92,11 +92,14 @@ test('the view follows its panel, starts afresh after a reload, and leaves no fi
   expect(await shownIn(page).locator('input').inputValue()).toBe('typed');
 
   // The edge of a panel is dragged across the view.
+  await page.locator(FRAME).waitFor();
   await page.evaluate(() => addEventListener('pointerup', ({ x }) => Object.assign(window, { droppedAt: x })));
   await page.mouse.move(5, 100);
   await page.mouse.down();
   expect(await page.evaluate(() => document.elementFromPoint(500, 100)?.tagName)).not.toBe('IFRAME');
-  await page.mouse.move(500, 100);
+  // The browser routes the pointer by what it has painted last.
+  await page.screenshot();
+  await page.mouse.move(500, 100, { steps: 10 });
   await page.mouse.up();
   expect(await page.evaluate('[droppedAt, document.elementFromPoint(500, 100).tagName]')).toEqual([500, 'IFRAME']);
 
