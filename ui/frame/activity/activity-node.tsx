@@ -55,7 +55,8 @@ export function ActivityNode({ entry }: { entry: ActivityEntry }) {
               filled
               label={`Stop ${title}`}
               title="Stop"
-              onClick={() => abortNode(entry)}
+              // The second half of a double click would stop the row that has moved up.
+              onClick={(click) => click.detail < 2 && abortNode(entry)}
             />
           )}
           <IconButton

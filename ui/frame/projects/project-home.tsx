@@ -54,7 +54,7 @@ function Home({ project, onClose }: { project: Project; onClose(): void }) {
       title={projectName(project)}
       closeLabel="Close"
       width={600}
-      onClose={onClose}
+      onClose={starting ? undefined : onClose}
       footer={
         <>
           <code className="hint grow truncate">{project.slug}</code>
@@ -79,6 +79,7 @@ function Home({ project, onClose }: { project: Project; onClose(): void }) {
               row={{ as: 'li' }}
               label={task.title || 'Untitled session'}
               trailing={<span className="caption push">{task.messageCount}</span>}
+              disabled={starting}
               onClick={() => openTask(task.id)}
             />
           ))}

@@ -149,6 +149,12 @@ test('copies the selection and pastes it as input', async () => {
   await button('Copy').click();
   await button('Paste').click();
   await expect.poll(() => view.sent(terminal.write).at(-1)?.[0].data).toContain('copied');
+
+  await view.page.evaluate(() => navigator.clipboard.writeText('one\ntwo'));
+  await dock().locator('textarea').focus();
+  await button('Edit').click();
+  await view.page.getByRole('menuitem', { name: 'Paste' }).click();
+  await expect.poll(() => view.sent(terminal.write).at(-1)?.[0].data).toContain('one\rtwo');
 });
 
 async function freePort(): Promise<number> {

@@ -99,10 +99,19 @@ function editing(label: string, shortcut: string, browserCommand: string): MenuA
 async function paste(): Promise<void> {
   try {
     const text = await navigator.clipboard.readText();
-    if (text) document.execCommand('insertText', false, text);
+    const focused = document.activeElement;
+    if (focused?.closest('[data-terminal-id]')) pasteIntoTerminal(focused, text);
+    else if (text) document.execCommand('insertText', false, text);
   } catch (error) {
     toast.error(`Could not paste: ${errorMessage(error)}`);
   }
+}
+
+/** The shell would take inserted text for typing, and run each of its lines. */
+function pasteIntoTerminal(terminal: Element, text: string): void {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  terminal.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
 }
 
 async function chooseWorkingFolder(): Promise<void> {
