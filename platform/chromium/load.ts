@@ -12,14 +12,26 @@ export function plainPage(body: string): string {
   return `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="${style}">${body}`)}`;
 }
 
-/** Ends when `whenReady` calls back. A page that fails or never gets that far is replaced by an error. */
-export async function loadPage(session: Session, url: string, whenReady: (ready: () => void) => Off): Promise<void> {
+/** The page itself is asked: the browser's load event can be the previous page's, or come before anyone listens. */
+const WHEN_LOADED = `document.readyState === 'complete' || new Promise((done) => addEventListener('load', () => done()))`;
+
+/**
+ * Ends when `whenReady` calls back or, without it, when the page has loaded.
+ * A page that fails or never gets that far is replaced by an error.
+ */
+export async function loadPage(session: Session, url: string, whenReady?: (ready: () => void) => Off): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   let stopWaiting: Off | undefined;
   const failure = await new Promise<string | undefined>((resolve, reject) => {
     timer = setTimeout(resolve, LOAD_TIMEOUT_MS, 'it did not start in time');
-    stopWaiting = whenReady(() => resolve(undefined));
-    session.send('Page.navigate', { url }).then(({ errorText }) => errorText && resolve(errorText), reject);
+    const ready = () => resolve(undefined);
+    stopWaiting = whenReady?.(ready);
+    session.send('Page.navigate', { url }).then(({ errorText }) => {
+      if (errorText) resolve(errorText);
+      // A page that is gone meanwhile has nothing left to wait for.
+      else if (!whenReady)
+        session.send('Runtime.evaluate', { expression: WHEN_LOADED, awaitPromise: true }).then(ready, ready);
+    }, reject);
   }).finally(() => {
     clearTimeout(timer);
     stopWaiting?.();

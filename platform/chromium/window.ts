@@ -38,7 +38,7 @@ export function createBrowserWindow(
   });
   const withTarget = (command: (target: Target) => unknown) => ignoreFailure(prepared.then(command));
 
-  async function load(target: Target, url: string, whenReady: (ready: () => void) => Off): Promise<void> {
+  async function load(target: Target, url: string, whenReady?: (ready: () => void) => Off): Promise<void> {
     target.allowedUrl = url;
     await loadPage(target.session, url, whenReady);
     // Outside this promise, whose failures are ignored: a listener's must be heard of.
@@ -56,7 +56,7 @@ export function createBrowserWindow(
     const { session } = target;
     // Granting nothing refuses everything, without asking the user.
     await browser.send('Browser.grantPermissions', { origin: new URL(url).origin, permissions: [] });
-    await load(target, url, (ready) => session.on('Page.loadEventFired', ready));
+    await load(target, url);
     if (!options.title) return;
     await session.send('Runtime.evaluate', { expression: `document.title ||= ${JSON.stringify(options.title)}` });
   }

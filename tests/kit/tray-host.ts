@@ -1,6 +1,6 @@
 import dbus from 'dbus-native';
 import { expect, onTestFinished } from 'vitest';
-import { startSessionBus } from './session-bus';
+import { startSessionBus, stopDaemon } from './session-bus';
 import type { Display } from './windowed';
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
@@ -10,11 +10,21 @@ type MenuNode = [id: number, properties: { label?: string }, children: MenuNode[
 /** A real panel with a tray in the display's top left corner, until the test ends. A program with `env` finds it. */
 export async function startTrayHost(display: Display) {
   const { env, startDaemon } = await startSessionBus(display.env.DISPLAY);
-  await startDaemon('gtk-sni-tray-standalone', ['--watcher', '--top', '--beginning', '--size', '30']);
   const bus = dbus.sessionBus({ busAddress: env.DBUS_SESSION_BUS_ADDRESS, plainValues: true });
   onTestFinished(() => void bus.connection.end());
   const watcher = () => bus.proxy(WATCHER, '/StatusNotifierWatcher');
-  await expect.poll(async () => (await watcher()).$props.IsStatusNotifierHostRegistered).toBe(true);
+  // The panel is not what is tested, and once in a long while it never comes up.
+  await startPanel().catch(startPanel).catch(startPanel);
+
+  async function startPanel(): Promise<void> {
+    const panel = await startDaemon('gtk-sni-tray-standalone', ['--watcher', '--top', '--beginning', '--size', '30']);
+    try {
+      await expect.poll(async () => (await watcher()).$props.IsStatusNotifierHostRegistered).toBe(true);
+    } catch (error) {
+      await stopDaemon(panel);
+      throw error;
+    }
+  }
 
   /** The labels of the one icon's menu, without separators. Empty while there is no icon. */
   async function labels(): Promise<string[]> {

@@ -29,7 +29,10 @@ export async function startDisplay() {
     /** The ids of the program's windows that are on the screen. */
     windowsShown: async () =>
       (await xdotool('search', '--onlyvisible', '--class', 'Oskavel').catch(() => '')).split('\n').filter(Boolean),
-    stop: () => void server.kill(),
+    /** Waits for the end, since the next display may get the same number. */
+    async stop() {
+      if (server.kill()) await once(server, 'exit');
+    },
   };
 }
 
