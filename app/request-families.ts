@@ -1,4 +1,5 @@
 import { declarationsOf, exposed, unexposed } from '#bridge';
+import { registerAgentsHandlers, registerAsyncEventHandlers } from '#services/agents';
 import { handle } from '#services/base';
 import {
   registerArtifactHandlers,
@@ -11,8 +12,13 @@ import {
 import { registerPersistenceHandlers } from '#services/db';
 import { registerEventsHandlers } from '#services/event-log';
 import { registerMonitorHandlers, registerSnipHandlers, registerTerminalHandlers } from '#services/exec';
-import { registerSlashHandlers } from '#services/extensions';
-import { registerFilesHandlers, registerReviewHandlers } from '#services/git';
+import { registerMcpHandlers, registerSlashHandlers } from '#services/extensions';
+import {
+  registerFilesHandlers,
+  registerGitHubHandlers,
+  registerReviewHandlers,
+  registerWorktreeHandlers,
+} from '#services/git';
 import { registerModelHandlers, registerSettingsHandlers } from '#services/providers';
 import { registerStatusLineHandlers } from '#services/settings';
 import {
@@ -27,34 +33,57 @@ import {
   registerSessionsMessagingHandlers,
   registerTurnControlHandlers,
 } from '#services/turns';
+import {
+  registerAfterActionHandlers,
+  registerContractHandlers,
+  registerHarnessRecsHandlers,
+} from '#services/verification';
+import {
+  registerBrowserHandlers,
+  registerCurrentInfoHandlers,
+  registerImageToolsHandlers,
+  registerWebToolsHandlers,
+} from '#services/web';
 
 /** Some families do more than register, so the order matters. */
 const REQUEST_FAMILIES: (() => void)[] = [
   registerChatHandlers,
   registerTurnControlHandlers,
   registerConversationHandlers,
+  registerContractHandlers,
   registerSettingsHandlers,
   registerModelHandlers,
   registerMemoryHandlers,
+  registerMcpHandlers,
   registerArtifactHandlers,
   registerFilesHandlers,
   registerTerminalHandlers,
+  registerBrowserHandlers,
   registerReviewHandlers,
+  registerWorktreeHandlers,
   registerHooksHandlers,
   registerProjectsHandlers,
   registerToolsHandlers,
   registerPermissionsHandlers,
+  registerWebToolsHandlers,
+  registerCurrentInfoHandlers,
+  registerImageToolsHandlers,
   registerPlanHandlers,
+  registerGitHubHandlers,
   registerEventsHandlers,
   registerSlashHandlers,
   registerChaptersHandlers,
   registerMonitorHandlers,
+  registerAsyncEventHandlers,
+  registerAgentsHandlers,
   registerNotificationsHandlers,
   registerSessionsMessagingHandlers,
   registerAskUserHandlers,
   registerStatusLineHandlers,
   registerSnipHandlers,
   registerPersistenceHandlers,
+  registerAfterActionHandlers,
+  registerHarnessRecsHandlers,
 ];
 
 export function registerAllIpcHandlers(): void {

@@ -1,4 +1,5 @@
 import { app } from '#bridge';
+import { recoverAgentRuns, shutdownAgentWork } from '#services/agents';
 import { push } from '#services/base';
 import {
   backfillSessionsFts,
@@ -14,7 +15,12 @@ import {
   ptyKillAll,
   shutdownFilterLoader,
 } from '#services/exec';
-import { initializeSlashCommandLoader, shutdownSlashCommandLoader } from '#services/extensions';
+import {
+  ensureNodeReplDefaultServer,
+  initializeSlashCommandLoader,
+  mcpManager,
+  shutdownSlashCommandLoader,
+} from '#services/extensions';
 import { shutdownReviewWatcher } from '#services/git';
 import {
   fireHooks,
@@ -24,6 +30,7 @@ import {
   stopIdleScriptThreads,
 } from '#services/tools';
 import { recoverTurnControlOnStartup, turnRuntimeRegistry } from '#services/turns';
+import { destroyAllTabs } from '#services/web';
 import { type Service, withStopper } from './service-life';
 import { registerGlobalShortcuts } from './shortcuts';
 import { scheduleSweeps } from './sweeps';
@@ -37,12 +44,15 @@ export const SERVICES: Service[] = [
   withStopper('sweeps', scheduleSweeps),
   { name: 'Snip filter loader', start: initializeFilterLoader, stop: shutdownFilterLoader },
   { name: 'turn recovery', opensDatabase: true, start: recoverTurnControlOnStartup },
+  { name: 'agent run recovery', opensDatabase: true, start: recoverAgentRuns },
   { name: 'Memory store', opensDatabase: true, start: initializeMemoryStore, stop: shutdownMemoryStore },
   { name: 'Sessions FTS backfill', opensDatabase: true, start: backfillSearch },
   { name: 'Slash-command loader', start: initializeSlashCommandLoader, stop: shutdownSlashCommandLoader },
   { name: 'hooks', opensDatabase: true, start: () => void fireHooks('sessionStart') },
+  { name: 'MCP', opensDatabase: true, start: ensureNodeReplDefaultServer, disconnect: mcpManager.shutdown },
   // The turns first: one that is not aborted yet would take the denial for the user's answer, and go on.
   { name: 'turns', drain: turnRuntimeRegistry.shutdown },
+  { name: 'agent work', drain: shutdownAgentWork },
   { name: 'approvals', drain: permissionsService.cancelAllPending },
   { ...withStopper('questions', startQuestions), drain: () => getAskUserRuntime().cancelAll() },
   { name: 'artifact view', stop: destroyArtifactView },
@@ -51,6 +61,7 @@ export const SERVICES: Service[] = [
   { name: 'global shortcuts', start: () => void registerGlobalShortcuts() },
   { name: 'updater', start: () => void initializeUpdater() },
   { name: 'terminals', stop: ptyKillAll },
+  { name: 'browser tabs', stop: destroyAllTabs },
   { name: 'background shells', stop: destroyAllBackgroundShells },
   { name: 'monitors', stop: destroyAllMonitors },
   { name: 'review watcher', stop: shutdownReviewWatcher },

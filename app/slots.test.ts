@@ -6,7 +6,6 @@ import { fillSlots } from './slots';
 /** The slots that wait for an owner that is not built yet, and its folder in services/. */
 const AWAITED_OWNERS: Record<string, string> = {
   goalLoopTransitionHandler: 'loops',
-  mcpTools: 'extensions/mcp',
 };
 
 test('every slot whose owner exists is filled', async () => {

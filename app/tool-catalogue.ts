@@ -1,3 +1,4 @@
+import { agentAdvisorTool, agentCritiqueTool, agentFanoutTool, multiAgentRunTool } from '#services/agents';
 import type { NativeTool } from '#services/base';
 import { artifactTools } from '#services/conversations';
 import {
@@ -9,6 +10,8 @@ import {
   shellOutputTool,
   shellStopTool,
 } from '#services/exec';
+import { mcpResourceTools } from '#services/extensions';
+import { pullRequestTools } from '#services/git';
 import {
   applyPatchTool,
   askUserQuestionTool,
@@ -27,6 +30,22 @@ import {
   viewImageTool,
 } from '#services/tools';
 import { interruptTaskTool, pushNotificationTool, sendToSessionTool, sendToTaskTool } from '#services/turns';
+import { verifyWorkspaceTool, workspaceContextTool } from '#services/verification';
+import {
+  browserTools,
+  financeQuoteTool,
+  frontendQaTool,
+  imageEditTool,
+  imageGenerateTool,
+  imageSearchTool,
+  imageVariationTool,
+  sportsLookupTool,
+  timeLookupTool,
+  weatherLookupTool,
+  webFindTool,
+  webOpenTool,
+  webSearchTool,
+} from '#services/web';
 
 /** Models are offered the tools in this order, and a search ranks equal matches by it. */
 const TOOL_CATALOGUE: NativeTool[] = [
@@ -50,12 +69,33 @@ const TOOL_CATALOGUE: NativeTool[] = [
   getGoalTool,
   createGoalTool,
   updateGoalTool,
+  workspaceContextTool,
+  verifyWorkspaceTool,
+  ...browserTools,
+  frontendQaTool,
+  webSearchTool,
+  webOpenTool,
+  webFindTool,
+  imageSearchTool,
+  timeLookupTool,
+  financeQuoteTool,
+  weatherLookupTool,
+  sportsLookupTool,
+  imageGenerateTool,
+  imageEditTool,
+  imageVariationTool,
+  multiAgentRunTool,
+  agentFanoutTool,
+  agentCritiqueTool,
+  agentAdvisorTool,
   pushNotificationTool,
   sendToTaskTool,
   interruptTaskTool,
   sendToSessionTool,
   readToolResultTool,
+  ...mcpResourceTools,
   ...artifactTools,
+  ...pullRequestTools,
 ];
 
 export function registerTools(): void {

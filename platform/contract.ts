@@ -1,7 +1,7 @@
 // What the back end may ask of the desktop. `platform/desktop` does it with the user's browser,
 // `tests/kit/fakes` in memory.
 
-import type { Bounds, IpcResult, Off } from '#bridge';
+import type { Bounds, Fields, IpcResult, Off } from '#bridge';
 import type { FileFilter, MessageOptions } from './dialogs/calls';
 
 export type { FileFilter, MessageOptions };
@@ -131,6 +131,8 @@ export interface Views {
   document(): DocumentView;
   /** The same in a window of its own. In the address mode that is a pop-up, and this rejects when it is blocked. */
   documentWindow(path: string, options: { width: number; height: number; title: string }): Promise<void>;
+  /** A page of the view browser, which starts with the first one. Throws the reason where no browser may run. */
+  browser(): BrowserView;
 }
 
 export interface DocumentView {
@@ -140,6 +142,66 @@ export interface DocumentView {
   setBounds(bounds: Bounds): void;
   /** Ends the document too: even out of sight, its scripts could take the keyboard from the interface. */
   hide(): void;
+}
+
+/** What each event tells its listener stands behind it. History and address are up to date by then. */
+export type BrowserViewEvent =
+  | 'loading'
+  | 'stopped'
+  /** A new document: its address, or for the browser's error page the one that could not be reached. */
+  | 'navigated'
+  /** The new address of the same document. */
+  | 'navigated-in-page'
+  /** The title, which may be empty. The browser's error page reports none. */
+  | 'title'
+  /** Why there is an error page, or a crashed one, in place of a document. */
+  | 'failed'
+  /** The address that the page wanted in a new window, which is always refused. */
+  | 'open-request'
+  /** The page has closed itself, or its browser has ended. With a reason: it could not even be opened. */
+  | 'closed';
+
+/** A web page, born hidden. Hidden views keep loading and working. Downloads and permissions are refused. */
+export interface BrowserView {
+  /** http, https and about:blank only. Settles when loading stops, and rejects with the browser's text. */
+  load(url: string): Promise<void>;
+  stop(): void;
+  reload(): void;
+  goBack(): void;
+  goForward(): void;
+  canGoBack(): boolean;
+  canGoForward(): boolean;
+  /** The address of the document that is in the page now, never that of one still to come. */
+  url(): string;
+  /** The script's value. When the time is up, a script that still runs is ended, and one that has not begun never will. */
+  run(script: string, options: { userGesture: boolean; timeoutMs: number }): Promise<unknown>;
+  /** Counts the matches, and leaves nothing selected. */
+  find(text: string, options: { matchCase: boolean; timeoutMs: number }): Promise<number>;
+  /** The visible viewport. */
+  capturePng(options: { timeoutMs: number }): Promise<Uint8Array>;
+  /** In the main window's content coordinates. The page takes this size. */
+  setBounds(bounds: Bounds): void;
+  /** One view is on screen at a time, and none after the main window has reloaded. */
+  setVisible(visible: boolean): void;
+  close(): void;
+  readonly debugger: ProtocolDebugger;
+  on(event: BrowserViewEvent, listener: (text: string) => void): Off;
+}
+
+/** A message of the DevTools protocol that answers no command. */
+export type ProtocolListener = (method: string, params: Fields) => void;
+
+/** The DevTools protocol for one page. Every attach begins a new protocol session, in which nothing is enabled. */
+export interface ProtocolDebugger {
+  /** Throws on a version that the browser lacks. Without one it takes the newest. */
+  attach(version?: string): void;
+  isAttached(): boolean;
+  detach(): void;
+  /** Refuses the domains that reach beyond the page. Rejects when the page crashes or the session ends meanwhile. */
+  send(method: string, params?: object): Promise<unknown>;
+  on(event: 'message', listener: ProtocolListener): Off;
+  /** The session has ended without a call of `detach`. */
+  on(event: 'detach', listener: () => void): Off;
 }
 
 export type RequestHandler = (...args: unknown[]) => Promise<IpcResult>;

@@ -12,7 +12,7 @@ export function linkCall<Args extends unknown[], Result = void>(name: string): C
   return { name };
 }
 
-/** Arguments and results are JSON data. Calls arrive in the order in which they were made. */
+/** Arguments and results are JSON data, and an argument may also be bytes. Calls arrive in the order in which they were made. */
 export interface Link {
   /** Rejects when the other side's handler throws, and when that side is absent or goes away. */
   call<Args extends unknown[], Result>(call: Call<Args, Result>, ...args: NoInfer<Args>): Promise<Result>;
@@ -24,29 +24,39 @@ export interface Link {
   ): void;
 }
 
-type Transmit = (text: string) => void;
+type Transmit = (message: string | Uint8Array<ArrayBuffer>) => void;
 type Handler = (...args: unknown[]) => unknown;
-/** JSON would turn an absent list item into null, so each argument travels in a list of none or one. */
-type Boxed = [unknown?];
+/**
+ * JSON would turn an absent list item into null, so each argument travels in a list of none or one.
+ * Bytes travel as a binary message, just ahead of their call.
+ */
+type Boxed = [unknown?] | 'bytes';
 type Question = { id?: number; name: string; args: Boxed[] };
 type Reply = { id: number; result?: unknown; error?: string };
 
 export function createLink() {
   const handlers = new Map<string, Handler>();
   const waiting = new Map<number, { resolve(result: never): void; reject(error: Error): void }>();
+  const receivedBytes: Uint8Array[] = [];
   let transmit: Transmit | undefined;
   let lastId = 0;
 
   function ask(name: string, args: unknown[], id?: number): void {
-    const boxed = args.map((value): Boxed => (value === undefined ? [] : [value]));
-    transmit?.(JSON.stringify({ id, name, args: boxed } satisfies Question));
+    transmit?.(JSON.stringify({ id, name, args: args.map(box) } satisfies Question));
+  }
+
+  function box(value: unknown): Boxed {
+    if (!(value instanceof Uint8Array)) return value === undefined ? [] : [value];
+    transmit?.(value as Uint8Array<ArrayBuffer>);
+    return 'bytes';
   }
 
   async function respond({ id, name, args }: Question, reply: Transmit | undefined): Promise<void> {
+    const values = args.map((boxed) => (boxed === 'bytes' ? receivedBytes.shift() : boxed[0]));
     try {
       const handler = handlers.get(name);
       if (!handler) throw new Error(`Nothing answers ${name}`);
-      const result = await handler(...args.map(([value]) => value));
+      const result = await handler(...values);
       if (id) reply?.(JSON.stringify({ id, result } satisfies Reply));
     } catch (error) {
       if (!id) throw error;
@@ -76,14 +86,16 @@ export function createLink() {
     connect(next: Transmit): void {
       transmit = next;
     },
-    receive(text: string): void {
-      const message: Question | Reply = JSON.parse(text);
+    receive(data: string | Uint8Array): void {
+      if (typeof data !== 'string') return void receivedBytes.push(data);
+      const message: Question | Reply = JSON.parse(data);
       // A late answer goes to the page that asked, never to its successor, which counts its calls from 1 again.
       if ('name' in message) void respond(message, transmit);
       else settle(message);
     },
     disconnect(): void {
       transmit = undefined;
+      receivedBytes.length = 0;
       for (const { reject } of waiting.values()) reject(disconnected());
       waiting.clear();
     },

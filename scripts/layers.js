@@ -27,7 +27,7 @@ const BROWSER_PACKAGES = [
 ];
 
 /** The files of platform/ that its page shares with the back end. */
-const SHARED_WITH_PAGE = /^platform\/(calls|link|document-frame|dialogs\/calls)$/;
+const SHARED_WITH_PAGE = /^platform\/(calls|link|document-frame|(dialogs|view-browser)\/calls)$/;
 
 /** Why `file` (relative to the repository, with forward slashes) may not import `specifier`, if it may not. */
 export function importViolation(file, specifier) {

@@ -1,17 +1,19 @@
-// Extracts the text of one PDF file.
+// Parses one document and ends. Each parser is loaded only by the thread that needs it.
 
-import { readFile } from 'node:fs/promises';
 import { parentPort, workerData } from 'node:worker_threads';
-import { extractText, getDocumentProxy } from 'unpdf';
-import { errorMessage, type PdfTextAnswer } from '#bridge';
+import { errorMessage, type ParseAnswer, type ParseInput, type ParseKind, type ParseOutput } from '#bridge';
 
-async function extract(path: string): Promise<PdfTextAnswer> {
+const PARSERS: { [Kind in ParseKind]: (input: ParseInput<Kind>) => Promise<ParseOutput<Kind>> } = {
+  pdf: async (input) => (await import('./parsers/pdf')).readPdf(input),
+  docx: async (input) => (await import('./parsers/docx')).readDocx(input),
+};
+
+async function parse<Kind extends ParseKind>(kind: Kind, input: ParseInput<Kind>): Promise<ParseAnswer<Kind>> {
   try {
-    const document = await getDocumentProxy(new Uint8Array(await readFile(path)), { verbosity: 0 });
-    return { pages: (await extractText(document)).text };
+    return { output: await PARSERS[kind](input) };
   } catch (error) {
     return { error: errorMessage(error) };
   }
 }
 
-parentPort?.postMessage(await extract(workerData));
+parentPort?.postMessage(await parse(workerData.kind, workerData.input));

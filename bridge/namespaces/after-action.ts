@@ -1,5 +1,6 @@
-import { unbuiltRequest } from '../declare';
+import { request } from '../declare';
+import type { AfterActionReport } from '../records/after-action';
 
 export const afterAction = {
-  get: unbuiltRequest<[conversationId: string]>('after-action:get', 1),
+  get: request<[conversationId: string], AfterActionReport>('after-action:get', 1),
 };

@@ -1,7 +1,8 @@
-import { unbuiltRequest } from '../declare';
+import { request } from '../declare';
+import type { AgentIdentity } from '../records/agents';
 
 export const agents = {
-  list: unbuiltRequest<[conversationId: string]>('agents:list', 1),
-  get: unbuiltRequest<[id: string]>('agents:get', 1),
-  revoke: unbuiltRequest<[id: string]>('agents:revoke', 1),
+  list: request<[conversationId: string | null], AgentIdentity[]>('agents:list', 1),
+  get: request<[id: string], AgentIdentity | null>('agents:get', 1),
+  revoke: request<[id: string], { revoked: true; abortedRuns: number }>('agents:revoke', 1),
 };

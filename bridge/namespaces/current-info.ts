@@ -1,8 +1,20 @@
-import { unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { request } from '../declare';
+import type {
+  CurrentInfoKind,
+  CurrentInfoKindSnapshot,
+  CurrentInfoSnapshot,
+  CurrentInfoTestResult,
+} from '../records/web-services';
 
 export const currentInfo = {
-  setProvider: unbuiltRequest<[kind: string, provider: string, opts?: Fields]>('currentInfo:setProvider', 3),
-  getProvider: unbuiltRequest<[kind: string]>('currentInfo:getProvider', 1),
-  test: unbuiltRequest<[kind: string]>('currentInfo:test', 1),
+  /** An `apiKey` of null deletes the provider's key. */
+  setProvider: request<
+    [kind: CurrentInfoKind, provider: string, opts?: { apiKey?: string | null }],
+    CurrentInfoSnapshot
+  >('currentInfo:setProvider', 3),
+  getProvider: request<[kind?: CurrentInfoKind], CurrentInfoSnapshot | CurrentInfoKindSnapshot>(
+    'currentInfo:getProvider',
+    1,
+  ),
+  test: request<[kind: CurrentInfoKind], CurrentInfoTestResult>('currentInfo:test', 1),
 };

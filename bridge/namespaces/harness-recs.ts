@@ -1,5 +1,7 @@
-import { unbuiltRequest } from '../declare';
+import { request } from '../declare';
+import type { HarnessRecommendation } from '../records/after-action';
 
 export const harnessRecs = {
-  list: unbuiltRequest<[conversationId: string]>('harness:recommendations', 1),
+  /** Without an id, across all tasks. */
+  list: request<[conversationId?: string], HarnessRecommendation[]>('harness:recommendations', 1),
 };

@@ -1,8 +1,8 @@
-import { unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { request } from '../declare';
+import type { ImageGenOptions, ImageGenProviderSnapshot, ImageGenTestResult } from '../records/web-services';
 
 export const imageGen = {
-  setProvider: unbuiltRequest<[provider: string, opts?: Fields]>('imageGen:setProvider', 2),
-  getProvider: unbuiltRequest<[]>('imageGen:getProvider', 0),
-  test: unbuiltRequest<[]>('imageGen:test', 0),
+  setProvider: request<[provider: string, opts?: ImageGenOptions], ImageGenProviderSnapshot>('imageGen:setProvider', 2),
+  getProvider: request<[], ImageGenProviderSnapshot>('imageGen:getProvider', 0),
+  test: request<[], ImageGenTestResult>('imageGen:test', 0),
 };

@@ -1,4 +1,4 @@
-import { event, request, unbuiltRequest } from '../declare';
+import { event, request } from '../declare';
 import type { Fields } from '../records/common';
 import type {
   McpAuthSnapshot,
@@ -13,20 +13,20 @@ import type {
 } from '../records/mcp';
 
 export const mcp = {
-  list: unbuiltRequest<[], McpServerView[]>('mcp:list', 0),
-  getStatus: unbuiltRequest<[id: string], Pick<McpServerView, 'status' | 'error'>>('mcp:getStatus', 1),
-  getAuthStatus: unbuiltRequest<[id: string], McpAuthSnapshot>('mcp:getAuthStatus', 1),
-  listResources: unbuiltRequest<[id: string, cursor?: string], McpResourcePage>('mcp:listResources', 2),
-  listResourceTemplates: unbuiltRequest<[id: string, cursor?: string], McpResourcePage<McpResourceTemplate>>(
+  list: request<[], McpServerView[]>('mcp:list', 0),
+  getStatus: request<[id: string], Pick<McpServerView, 'status' | 'error'>>('mcp:getStatus', 1),
+  getAuthStatus: request<[id: string], McpAuthSnapshot>('mcp:getAuthStatus', 1),
+  listResources: request<[id: string, cursor?: string], McpResourcePage>('mcp:listResources', 2),
+  listResourceTemplates: request<[id: string, cursor?: string], McpResourcePage<McpResourceTemplate>>(
     'mcp:listResourceTemplates',
     2,
   ),
-  readResource: unbuiltRequest<[id: string, uri: string], McpResourceContent[]>('mcp:readResource', 2),
-  openResource: unbuiltRequest<[id: string, uri: string], null>('mcp:openResource', 2),
-  reconnect: unbuiltRequest<[id: string], null>('mcp:reconnect', 1),
-  reauthorize: unbuiltRequest<[id: string], McpAuthSnapshot>('mcp:reauthorize', 1),
-  addServer: unbuiltRequest<[config: Fields], McpServerConfig>('mcp:addServer', 1),
-  setupGoogleOAuth: unbuiltRequest<[], null>('mcp:setupGoogleOAuth', 0),
+  readResource: request<[id: string, uri: string], McpResourceContent[]>('mcp:readResource', 2),
+  openResource: request<[id: string, uri: string], null>('mcp:openResource', 2),
+  reconnect: request<[id: string], null>('mcp:reconnect', 1),
+  reauthorize: request<[id: string], McpAuthSnapshot>('mcp:reauthorize', 1),
+  addServer: request<[config: Fields], McpServerConfig>('mcp:addServer', 1),
+  setupGoogleOAuth: request<[], null>('mcp:setupGoogleOAuth', 0),
   approveToolCall: request<[callId: string, approved: boolean], null>('mcp:approveToolCall', 2),
   onStatusChanged: event<McpStatusEvent>('mcp:statusChanged'),
   onAuthStatusChanged: event<McpAuthSnapshot>('mcp:authStatusChanged'),

@@ -1,5 +1,5 @@
 import { event, unbuiltRequest } from '../declare';
-import type { AgentRun, AgentRunFilter } from '../records/agents';
+import type { AgentRun, AgentRunEvent, AgentRunFilter } from '../records/agents';
 import type { Fields } from '../records/common';
 import type { Conversation } from '../records/conversations';
 import type {
@@ -32,6 +32,6 @@ export const tasks = {
   output: unbuiltRequest<[id: string]>('tasks:output', 1),
   stop: unbuiltRequest<[id: string]>('tasks:stop', 1),
   update: unbuiltRequest<[id: string, patch: Fields]>('tasks:update', 2),
-  onNotify: event<Fields>('agent:run:notify'),
+  onNotify: event<AgentRunEvent>('agent:run:notify'),
   onSpawned: event<SpawnedTask>('tasks:spawned'),
 };

@@ -1,9 +1,9 @@
-import { unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { request } from '../declare';
+import type { WebToolsOptions, WebToolsSnapshot, WebToolsTestResult } from '../records/web-services';
 
 export const webTools = {
-  setProvider: unbuiltRequest<[provider: string, opts?: Fields]>('webTools:setProvider', 2),
-  getProvider: unbuiltRequest<[]>('webTools:getProvider', 0),
-  testAdapter: unbuiltRequest<[]>('webTools:testAdapter', 0),
-  deleteKey: unbuiltRequest<[provider: string]>('webTools:deleteKey', 1),
+  setProvider: request<[provider: string, opts?: WebToolsOptions], { provider: string }>('webTools:setProvider', 2),
+  getProvider: request<[], WebToolsSnapshot>('webTools:getProvider', 0),
+  testAdapter: request<[], WebToolsTestResult>('webTools:testAdapter', 0),
+  deleteKey: request<[provider: string], null>('webTools:deleteKey', 1),
 };

@@ -1,8 +1,8 @@
-import { unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { request } from '../declare';
+import type { WorktreeCreateArgs, WorktreeEntry, WorktreeRemoveArgs } from '../records/worktrees';
 
 export const worktree = {
-  list: unbuiltRequest<[args: Fields]>('worktree:list', 1),
-  create: unbuiltRequest<[args: Fields]>('worktree:create', 1),
-  remove: unbuiltRequest<[args: Fields]>('worktree:remove', 1),
+  list: request<[args: { cwd?: string }], WorktreeEntry[]>('worktree:list', 1),
+  create: request<[args: WorktreeCreateArgs], { path: string; branch: string }>('worktree:create', 1),
+  remove: request<[args: WorktreeRemoveArgs], true>('worktree:remove', 1),
 };

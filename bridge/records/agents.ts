@@ -27,3 +27,37 @@ export interface AgentRunFilter {
   background?: boolean;
   limit?: number;
 }
+
+export type AgentRunOutput = Pick<AgentRun, 'resultText' | 'error'>;
+
+/** Sent when a run starts and when it ends. The optional fields belong to the end. */
+export interface AgentRunEvent
+  extends Pick<AgentRun, 'agentType' | 'label' | 'parentConvId' | 'parentRunId' | 'status' | 'startedAt'> {
+  runId: string;
+  background: boolean;
+  finishedAt?: number;
+  resultText?: string;
+  error?: string;
+  worktreePath?: string | null;
+}
+
+/** The ledger entry of one orchestrated run: what it was granted, and what it spent. */
+export interface AgentIdentity {
+  id: string;
+  label: string;
+  /** The tool that orchestrates the run. */
+  agentType: string;
+  scopeKind: 'conversation' | 'loop' | 'workflow' | 'outcome';
+  scopeId: string | null;
+  requestedTools: string[];
+  /** A requested tool that is missing here was refused. */
+  grantedTools: string[];
+  status: 'pending' | 'active' | 'revoked';
+  /** A ceiling of 0 is no ceiling. */
+  tokensCeiling: number;
+  wallMsCeiling: number;
+  tokensSpent: number;
+  wallMsSpent: number;
+  createdAt: number;
+  revokedAt: number | null;
+}

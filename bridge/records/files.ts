@@ -40,6 +40,3 @@ export interface TextFileContent {
   /** In bytes. */
   size: number;
 }
-
-/** What the thread that parses a PDF file answers. */
-export type PdfTextAnswer = { pages: string[] } | { error: string };

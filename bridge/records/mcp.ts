@@ -19,7 +19,8 @@ export type McpServerStatus = 'disconnected' | 'connecting' | 'connected' | 'err
 export type McpAuthStatus =
   'not-required' | 'connected' | 'signed-out' | 'expired' | 'authorizing' | 'authorization-required' | 'error';
 
-export interface McpServerView extends McpServerConfig {
+/** Without `env`, which may hold tokens. */
+export interface McpServerView extends Omit<McpServerConfig, 'env'> {
   status: McpServerStatus;
   error?: string;
   authStatus: McpAuthStatus;

@@ -68,6 +68,9 @@ export interface ModelDescriptor {
   description: string;
 }
 
+/** The model that is listed for as long as an OpenRouter key is stored. It cannot be removed. */
+export const OPENROUTER_AUTO_ID = 'openrouter/auto';
+
 /** A row of the model picker. Custom models are listed as they are stored, so most fields may be absent. */
 export type ModelListEntry = Pick<ModelDescriptor, 'id' | 'name' | 'contextWindow'> &
   Partial<ModelDescriptor> & { custom?: true };

@@ -1,3 +1,4 @@
+import type { BrowserDeveloperSitePolicy } from './browser';
 import type { Fields } from './common';
 
 export interface ModelConfig {
@@ -47,7 +48,7 @@ export interface KnownSettings {
   includePastReasoningInContext: boolean;
   browserDeveloperModeEnabled: boolean;
   /** By web origin; an origin without an entry is asked about. */
-  browserDeveloperSitePolicies: Record<string, 'allow' | 'deny' | 'ask'>;
+  browserDeveloperSitePolicies: Record<string, BrowserDeveloperSitePolicy>;
   loopsEnabled: boolean;
   loopMaxIterations: number;
   loopMaxWallclockMs: number;

@@ -6,6 +6,9 @@ import { prepareProfile } from './profile';
 
 const CLOSE_TIMEOUT_MS = 3000;
 
+/** Of several flags that name features to disable, only the last counts: it must repeat these. */
+export const DISABLED_FEATURES = ['Translate', 'MediaRouter', 'AutofillServerCommunication', 'OptimizationHints'];
+
 const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -13,7 +16,7 @@ const FLAGS = [
   '--disable-extensions',
   '--disable-background-networking',
   '--disable-component-update',
-  '--disable-features=Translate,MediaRouter,AutofillServerCommunication,OptimizationHints',
+  `--disable-features=${DISABLED_FEATURES}`,
   // The profile keeps no passwords, so the browser has no reason to ask for the user's keyring.
   '--password-store=basic',
   '--use-mock-keychain',

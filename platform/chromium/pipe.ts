@@ -3,7 +3,7 @@
 
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
-import type { Off } from '#bridge';
+import type { Fields, Off } from '#bridge';
 import { createEmitter } from '../emitter';
 
 type Commands = ProtocolMapping.Commands;
@@ -20,7 +20,12 @@ export interface Session {
 
 export interface Pipe extends Session {
   session(sessionId: string): Session;
+  /** Hears every event of that session. */
+  onAny(sessionId: string, listener: (method: string, params: Fields) => void): Off;
 }
+
+export const PAGE_CRASHED = 'The page has crashed';
+const ANY_EVENT = '*';
 
 interface Message {
   id?: number;
@@ -43,10 +48,20 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
       emitters.delete(params?.sessionId);
       abandon((asked) => asked === params?.sessionId, 'The page is gone');
     }
-    if (method) emitters.get(sessionId)?.emit(method, params);
-    else if (error) waiting.get(id)?.reject(new Error(error.message));
+    // The browser would hold them back until the page is loaded again.
+    if (method === 'Inspector.targetCrashed') abandon((asked) => asked === sessionId, PAGE_CRASHED);
+    if (method) {
+      emitters.get(sessionId)?.emit(method, params);
+      emitters.get(sessionId)?.emit(ANY_EVENT, method, params);
+    } else if (error) waiting.get(id)?.reject(new Error(error.message));
     else waiting.get(id)?.resolve(result as never);
     waiting.delete(id);
+  }
+
+  function eventsOf(sessionId?: string) {
+    const events = emitters.get(sessionId) ?? createEmitter();
+    emitters.set(sessionId, events);
+    return events;
   }
 
   function abandon(isLost: (sessionId?: string) => boolean, reason: string): void {
@@ -72,13 +87,21 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
         waiting.set(++lastId, { sessionId, resolve, reject });
         toBrowser.write(`${JSON.stringify({ id: lastId, sessionId, method, params })}\0`);
       }),
-    on(method, listener) {
-      const events = emitters.get(sessionId) ?? createEmitter();
-      emitters.set(sessionId, events);
-      return events.on(method, listener);
-    },
+    on: (method, listener) => eventsOf(sessionId).on(method, listener),
   });
-  return { ...session(), session };
+  return { ...session(), session, onAny: (sessionId, listener) => eventsOf(sessionId).on(ANY_EVENT, listener) };
+}
+
+/** Stands in for a session that is still being opened, and keeps the order of all that is asked of it. */
+export function awaitedSession(opening: Promise<Session>): Session {
+  return {
+    send: (method, ...params) => opening.then((session) => session.send(method, ...params)),
+    on(method, listener) {
+      const listening = opening.then((session) => session.on(method, listener));
+      ignoreFailure(listening);
+      return () => ignoreFailure(listening.then((off) => off()));
+    },
+  };
 }
 
 /** For a command whose page may be gone by the time it arrives, and whose failure then means nothing. */

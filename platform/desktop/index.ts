@@ -10,6 +10,7 @@ import { type LoopbackServer, startServer } from '../server';
 import { createMainPage } from '../server/page';
 import { createShortcuts } from '../shortcuts';
 import { createTray } from '../tray';
+import { createViewBrowser } from '../view-browser';
 import { createAddressWindow } from './address-window';
 import { createApp } from './app';
 import { opener } from './opener';
@@ -37,13 +38,14 @@ export function createDesktop(): Desktop {
     openWindows: () => windows.all(),
     async stop() {
       server?.close();
-      await browser?.close();
+      await Promise.all([browser?.close(), viewBrowser.close()]);
     },
   });
   const windows: Windows = {
     ...createWindowList(page, createWindowBody, app.allWindowsClosed),
     canOpen: () => browser !== undefined,
   };
+  const viewBrowser = createViewBrowser(app, page);
   page.answer(findHeldPaths, (count) => browser?.heldPaths(count) ?? []);
 
   async function startInterface(): Promise<void> {
@@ -82,7 +84,7 @@ export function createDesktop(): Desktop {
     updater,
     tray: createTray(windows),
     shortcuts: createShortcuts(windows),
-    views: createViews(page, windows, () => server),
+    views: { ...createViews(page, windows, () => server), browser: viewBrowser.createView },
     dialogs: createDialogs(page, windows),
     clipboard: { writeText },
     notifications: {

@@ -7,7 +7,11 @@ import type { LoopbackServer } from '../server';
 import type { ServedDocument } from '../server/documents';
 import type { MainPage } from '../server/page';
 
-export function createViews(page: MainPage, windows: Windows, findServer: () => LoopbackServer | undefined): Views {
+export function createViews(
+  page: MainPage,
+  windows: Windows,
+  findServer: () => LoopbackServer | undefined,
+): Omit<Views, 'browser'> {
   function server(): LoopbackServer {
     const found = findServer();
     if (!found) throw new Error('Nothing can be shown in a run without an interface');

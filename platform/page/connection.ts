@@ -6,13 +6,14 @@ import { pageToken } from './token';
 export function connectToBackEnd(onLost: () => void): Link {
   const { link, connect, receive, disconnect } = createLink();
   const socket = new WebSocket(`ws://${location.host}${SOCKET_PATH}?${pageToken()}`);
-  const early: string[] = [];
+  socket.binaryType = 'arraybuffer';
+  const early: (string | Uint8Array<ArrayBuffer>)[] = [];
 
-  connect((text) => (socket.readyState === WebSocket.CONNECTING ? early.push(text) : socket.send(text)));
+  connect((message) => (socket.readyState === WebSocket.CONNECTING ? early.push(message) : socket.send(message)));
   socket.onopen = () => {
-    for (const text of early.splice(0)) socket.send(text);
+    for (const message of early.splice(0)) socket.send(message);
   };
-  socket.onmessage = ({ data }) => receive(data);
+  socket.onmessage = ({ data }) => receive(typeof data === 'string' ? data : new Uint8Array(data));
   socket.onclose = ({ reason }) => {
     disconnect();
     onLost();

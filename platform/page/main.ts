@@ -2,6 +2,7 @@
 
 import { createApi } from '#bridge';
 import { pushEvent, sendRequest } from '../calls';
+import { serveBrowserView } from './browser-view';
 import { connectToBackEnd } from './connection';
 import { serveDialogs } from './dialogs';
 import { serveDocuments } from './documents';
@@ -33,6 +34,7 @@ function startBridge(): void {
   guardPage(link, inOwnWindow);
   serveDesktop(link);
   serveDocuments(link);
+  serveBrowserView(link);
 }
 
 if (window.top === window && INTERFACE_HOSTNAME.test(location.hostname)) startBridge();

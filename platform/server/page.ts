@@ -49,8 +49,11 @@ export function createMainPage(requests: RequestTable): MainPage {
   function attach(socket: WebSocket): void {
     dismiss('Oskavel was opened in another tab.');
     current = { socket, started: false, focused: false };
-    connect((text) => socket.send(text));
-    socket.on('message', (data) => current?.socket === socket && receive(data.toString()));
+    connect((message) => socket.send(message));
+    socket.on(
+      'message',
+      (data: Buffer, isBinary) => current?.socket === socket && receive(isBinary ? data : data.toString()),
+    );
     socket.on('close', () => current?.socket === socket && dismiss(''));
     socket.on('error', (error) => console.error('[main] Interface connection error:', error.message));
     events.emit('connected');

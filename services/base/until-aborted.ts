@@ -11,12 +11,13 @@ export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<
 /** Gives `work` a signal that also fires when the time is up, and does not wait for it beyond that. */
 export async function withinLimit<Result>(
   limitMs: number,
-  signal: AbortSignal,
+  signal: AbortSignal | undefined,
   work: (signal: AbortSignal) => Promise<Result>,
+  lateMessage = `No answer within ${limitMs} ms`,
 ): Promise<Result> {
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(new Error(`No answer within ${limitMs} ms`)), limitMs);
-  const either = AbortSignal.any([signal, limit.signal]);
+  const timer = setTimeout(() => limit.abort(new Error(lateMessage)), limitMs);
+  const either = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal;
   try {
     return await untilAborted(work(either), either);
   } finally {

@@ -23,6 +23,13 @@ export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
+/** The text trimmed. Throws "<name> is required" for a blank one, and for anything that is not a text. */
+export function requiredText(value: unknown, name: string): string {
+  const text = trimmedText(value);
+  if (!text) throw new Error(`${name} is required`);
+  return text;
+}
+
 /** The texts of a list, trimmed, without blanks and repeats, in the order first seen. */
 export function idList(value: unknown): string[] {
   return [...new Set(listOf(value).map(trimmedText))].filter((id) => id !== '');

@@ -25,16 +25,48 @@ const GIT_ENVIRONMENT = {
  */
 const WITHOUT_FSMONITOR = ['-c', 'core.fsmonitor='];
 
-/** Runs git without a shell or a terminal. Every failure is in the result, save an argument that is not a text. */
-export async function runGit(args: string[], cwd = process.cwd()): Promise<GitRunResult> {
+/**
+ * Runs git without a shell or a terminal, with `variables` laid over the back end's environment.
+ * Every failure is in the result, save an argument that is not a text.
+ */
+export async function runGit(args: string[], cwd?: string, variables?: Record<string, string>): Promise<GitRunResult> {
   if (args.some((arg) => typeof arg !== 'string')) throw new TypeError('git arguments must be strings');
-  // Given the bare name, Windows would prefer a git.exe in the opened folder.
-  const cmd = findOnPath('git');
-  if (!cmd) return failure('git was not found on PATH');
-  // The system reports a missing folder as if the program were missing.
-  if (!isDirectorySafe(cwd)) return failure(`The folder does not exist: ${cwd}`);
-  const spec = { cmd, args: [...WITHOUT_FSMONITOR, ...args], cwd, env: environmentWith(GIT_ENVIRONMENT) };
-  return collect(spec).catch((error) => failure(errorMessage(error)));
+  return spawnCapture('git', [...WITHOUT_FSMONITOR, ...args], cwd, { ...GIT_ENVIRONMENT, ...variables });
+}
+
+/** Runs a program of the PATH to its end. Never throws. */
+export async function spawnCapture(
+  program: string,
+  args: string[],
+  cwd = process.cwd(),
+  variables?: Record<string, string>,
+): Promise<GitRunResult> {
+  try {
+    return await collect(processSpec(program, args, cwd, variables));
+  } catch (error) {
+    return failure(errorMessage(error));
+  }
+}
+
+/** For output of any size: hands it over as it comes, and answers whether git succeeded. The signal ends git. */
+export async function streamGit(
+  args: string[],
+  cwd: string,
+  onText: (text: string) => void,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  try {
+    signal?.throwIfAborted();
+    const spec = processSpec('git', [...WITHOUT_FSMONITOR, ...args], cwd, GIT_ENVIRONMENT);
+    const child = launch(spec, (stream, text) => stream === 'stdout' && onText(text));
+    const stop = () => child.end();
+    signal?.addEventListener('abort', stop);
+    const { exitCode } = await child.finished;
+    signal?.removeEventListener('abort', stop);
+    return exitCode === 0;
+  } catch {
+    return false;
+  }
 }
 
 /** The output of a command that must succeed. Otherwise throws git's message, or `fallback` when there is none. */
@@ -42,6 +74,15 @@ export async function gitOutput(args: string[], cwd: string, fallback: string): 
   const { stdout, stderr, code } = await runGit(args, cwd);
   if (code !== 0) throw new Error(stderr.trim() || fallback);
   return stdout;
+}
+
+function processSpec(program: string, args: string[], cwd: string, variables?: Record<string, string>): ProcessSpec {
+  // Given the bare name, Windows would prefer a program of that name in the opened folder.
+  const cmd = findOnPath(program);
+  if (!cmd) throw new Error(`${program} was not found on PATH`);
+  // The system reports a missing folder as if the program were missing.
+  if (!isDirectorySafe(cwd)) throw new Error(`The folder does not exist: ${cwd}`);
+  return { cmd, args, cwd, env: environmentWith(variables) };
 }
 
 async function collect(spec: ProcessSpec): Promise<GitRunResult> {

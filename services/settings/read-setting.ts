@@ -4,10 +4,15 @@ import { readSettings } from './settings-file';
 /** The settings that "settings:get" leaves out until they are stored. */
 const UNLISTED_DEFAULTS = {
   debugTrace: false,
+  /** Empty until a connection mode was chosen. */
+  githubMode: '',
   windowBounds: {} as Fields,
   /** By provider id. */
   providerBaseUrlOverrides: {} as Fields,
   customProviders: [] as Fields[],
+  webTools: {} as Fields,
+  currentInfo: {} as Fields,
+  imageGen: {} as Fields,
 };
 
 type Settings = KnownSettings & typeof UNLISTED_DEFAULTS;

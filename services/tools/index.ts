@@ -12,7 +12,7 @@ export { enterPlanModeTool, exitPlanModeTool, updatePlanTool } from './native/pl
 export { objectSchema } from './native/schema';
 export { viewImageTool } from './native/view-image';
 export { executeApplyPatch, resolvePathWithinWorkspace } from './patch/apply';
-export { applyHunk, applyHunks } from './patch/hunks';
+export { applyHunk, applyHunks, HunkMismatchError } from './patch/hunks';
 export { type PatchHunk, type PatchOperation, parsePatch } from './patch/parse';
 export { applyPatchTool } from './patch/tool';
 export { permissionsService, policyWorkspace } from './permissions/approvals';
@@ -22,7 +22,7 @@ export { requestPermissionsTool } from './permissions/request-permissions';
 export { descriptorNeedsApproval } from './permissions/rule';
 export { isMutatingDescriptor, isParallelizableDescriptor } from './registry/descriptors';
 export { registerToolsHandlers } from './registry/handlers';
-export { type McpTool, type McpTools, mcpTools } from './registry/mcp';
+export { type McpTool, type McpTools, mcpTools, NODE_REPL_SERVER_ID } from './registry/mcp';
 export { toolRegistry } from './registry/registry';
 export { runScript, type Script, stopIdleScriptThreads } from './scripts/run-script';
 export { inspectShellCommand } from './shell-inspection/inspect';

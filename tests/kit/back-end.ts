@@ -1,18 +1,29 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { bundleForNode } from '../../scripts/bundle.js';
 import { REPOSITORY } from './fakes/desktop';
-import { tempFolder } from './temp';
+import { tempFolder, writeFiles } from './temp';
 
 const ADDRESS_LINE = /^Open (\S+) in a browser on this machine\.$/gm;
 /** Generous, so that only a program that will never print runs into it. */
 const PRINT_LIMIT_MS = 90_000;
 /** Tests stay out of the developer's own keyring; `startKeyring` gives them another. */
 export const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent' };
+
+/** The program adds the REPL server to every list that lacks it, so it stands here switched off. */
+const NO_MCP_SERVERS = [
+  { id: 'node-repl', name: 'Node REPL', transport: 'stdio', command: 'node', auth: 'none', enabled: false },
+];
+
+/** The default MCP servers download a package and call Google. A test that wants servers writes the list itself. */
+export function keepDefaultMcpServersOut(userData: string): void {
+  if (existsSync(join(userData, 'mcp-servers.json'))) return;
+  writeFiles(userData, { 'mcp-servers.json': JSON.stringify(NO_MCP_SERVERS) });
+}
 
 export interface BackEndOptions {
   userData?: string;
@@ -35,6 +46,7 @@ export async function startBackEnd(options: BackEndOptions = {}) {
   const script = source.endsWith('.js') ? source : join(REPOSITORY, 'dist', 'test', `${randomUUID()}.js`);
   if (script !== source) await bundleForNode({ entryPoints: [source], outfile: script, sourcemap: false });
 
+  keepDefaultMcpServersOut(userData);
   const startedAt = Date.now();
   const child = spawn(process.execPath, [script], {
     cwd,

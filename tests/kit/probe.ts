@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AppWindow, Desktop } from '#platform';
+import type { Network } from '#services/web';
 import type { BackEnd } from './back-end';
 
 /** The `entry` of a program that can be probed. */
@@ -7,6 +8,7 @@ export const PROBED = 'tests/program/entries/probed.ts';
 
 export interface Probed extends Desktop {
   main(): AppWindow;
+  webNetwork: Network;
   registered: string[];
   /** For whatever one probe wants a later one to find. */
   notes: unknown[];

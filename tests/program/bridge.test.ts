@@ -8,13 +8,11 @@ const declared = declarationsOf(exposed);
 
 /** The domains that are still to come, with the beginnings of their channels. One that is built leaves this list. */
 const AWAITED_DOMAINS = {
-  verification: ['contracts', 'after-action', 'harness'],
-  git: ['worktree', 'github'],
-  extensions: ['skills', 'mcp', 'plugins', 'ccImport'],
-  agents: ['tasks', 'workflows', 'async-events', 'agents'],
+  extensions: ['skills', 'plugins', 'ccImport'],
+  agents: ['tasks', 'workflows'],
   loops: ['automations', 'loops'],
   knowledge: ['rag', 'research'],
-  web: ['browser', 'webTools', 'currentInfo', 'imageGen'],
+  web: ['browser'],
 };
 
 /** The page with only its bridge: the interface would send requests of its own, and act on the events. */

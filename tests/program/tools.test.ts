@@ -180,7 +180,16 @@ test('a large result becomes a preview, and a page of it arrives whole', async (
 test('an unlocked tool takes its place in the lazy surface, outlives a restart, and goes with its task', async () => {
   const offered = (chat: number) => view.provider.chats[chat]?.tools?.map((tool) => tool.function.name);
   const before = ['shell_command', 'enter_plan_mode', 'exit_plan_mode', 'ask_user_question'];
-  const after = ['apply_patch', 'view_image', 'update_plan', 'get_goal', 'read_tool_result', 'tool_search'];
+  const after = [
+    'apply_patch',
+    'view_image',
+    'update_plan',
+    'get_goal',
+    'workspace_context',
+    'web_search',
+    'read_tool_result',
+    'tool_search',
+  ];
   await view.call(settings.set, { toolSurface: 'lazy' });
   await run({ call: 'tool_search', args: { query: 'select:create_document, apply_patch' } });
   await view.restart();

@@ -13,6 +13,8 @@ export { type Chat, hold, type Reply, type Step } from './script';
 export const PROVIDER_ID = 'gpu-box';
 export const MODEL_ID = 'scripted';
 
+const GOAL_EXTRACTION = 'You extract verifiable goals';
+
 export interface ProviderOptions {
   /** Default: a free one. */
   port?: number;
@@ -43,11 +45,13 @@ export async function startScriptedProvider(initialOptions: ProviderOptions = {}
   const chats: Chat[] = [];
   const rules: { matches(chat: Chat): boolean; replies: Reply[] }[] = [];
   const queue: Reply[] = [];
+  const extractions: unknown[][] = [];
   // Nobody retries a 500, so a script that is too short fails at once.
   let fallback: Reply = { status: 500, message: 'The script has no reply left.' };
   let callCount = 0;
 
   function nextReply(chat: Chat): Reply {
+    if (asksForGoals(chat)) return JSON.stringify({ subtasks: extractions.shift() ?? [] });
     const replies = rules.find((rule) => rule.matches(chat))?.replies;
     if (replies) return replies.length > 1 ? replies.shift()! : replies[0]!;
     return queue.shift() ?? fallback;
@@ -67,7 +71,7 @@ export async function startScriptedProvider(initialOptions: ProviderOptions = {}
         return !response.closed;
       },
     });
-    if (chat) chats.push(chat);
+    if (chat && !asksForGoals(chat)) chats.push(chat);
 
     if (options.key && headers.authorization !== `Bearer ${options.key}`) return sendAnswer(response, { status: 401 });
     if (refusal) return sendAnswer(response, { status: 400, message: refusal });
@@ -99,7 +103,7 @@ export async function startScriptedProvider(initialOptions: ProviderOptions = {}
     options,
     /** Every request so far. */
     requests,
-    /** The bodies of the chat requests so far. */
+    /** The bodies of the chat requests so far, without those that ask for goals. */
     chats,
     /** Adds replies, one for each coming chat request. */
     script(...replies: Reply[]): void {
@@ -112,6 +116,13 @@ export async function startScriptedProvider(initialOptions: ProviderOptions = {}
     when(match: string | ((chat: Chat) => boolean), ...replies: [Reply, ...Reply[]]): void {
       rules.push({ matches: typeof match === 'string' ? (chat) => mentions(chat, match) : match, replies });
     },
+    /**
+     * The subtasks for the next request for goals, which precedes a turn whose prompt asks for a change. Such requests
+     * take nothing from the script, and get no subtask unless told here.
+     */
+    goals(...subtasks: unknown[]): void {
+      extractions.push(subtasks);
+    },
     /** The reply to every request that the script has none for. */
     otherwise(reply: Reply): void {
       fallback = reply;
@@ -123,6 +134,10 @@ export async function startScriptedProvider(initialOptions: ProviderOptions = {}
       await closed;
     },
   };
+}
+
+function asksForGoals({ messages }: Chat): boolean {
+  return String(messages?.[0]?.content).startsWith(GOAL_EXTRACTION);
 }
 
 function mentions({ messages }: Chat, text: string): boolean {

@@ -28,6 +28,8 @@ interface SettingsStore {
 export const useSettingsStore = create<SettingsStore>((set, get) => {
   let confirmed: AppSettings = { ...DEFAULT_APP_SETTINGS };
   let pending: SettingsChange[] = [];
+  /** The changes behind a write that is under way. They go out together. */
+  let unsent: SettingsChange[] | undefined;
   let writes = Promise.resolve();
   let revision = 0;
 
@@ -37,12 +39,14 @@ export const useSettingsStore = create<SettingsStore>((set, get) => {
     if (settings.themePreset !== before.themePreset || settings.themeMode !== before.themeMode) applyTheme(settings);
   }
 
-  async function write(change: SettingsChange): Promise<void> {
-    const patch = patchOf(change, confirmed);
+  async function write(changes: SettingsChange[]): Promise<void> {
+    if (changes === unsent) unsent = undefined;
+    const patch: Patch = {};
+    for (const change of changes) Object.assign(patch, patchOf(change, changed(confirmed, patch)));
     const answer = await request(window.api.settings.set(patch));
     if (answer.success) confirmed = changed(confirmed, patch);
     else toast.error('Could not save settings. Unsaved changes were reverted.');
-    pending = pending.slice(1);
+    pending = pending.slice(changes.length);
     show(pending.reduce<AppSettings>(changed, confirmed));
   }
 
@@ -67,7 +71,13 @@ export const useSettingsStore = create<SettingsStore>((set, get) => {
       show(changed(get().settings, change));
       revision++;
       pending = [...pending, change];
-      writes = writes.then(() => write(change));
+      if (unsent) {
+        unsent.push(change);
+      } else {
+        const changes = [change];
+        if (pending.length > 1) unsent = changes;
+        writes = writes.then(() => write(changes));
+      }
       return writes;
     },
 

@@ -65,6 +65,7 @@ describe('settings', () => {
     });
     expect(Object.keys((await view.call(settings.get)).modelConfig)).toEqual(['a', 'b']);
     expect(Object.keys((await shown()).modelConfig)).toEqual(['a', 'b']);
+    expect(view.sent(settings.set), 'those that waited went out together').toHaveLength(2);
   });
 
   test('a load counts neither when it fails nor when a change overtakes it', async () => {

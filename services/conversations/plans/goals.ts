@@ -6,7 +6,7 @@ import {
   type GoalStatus,
   type GoalTransitionRequest,
 } from '#bridge';
-import { perRun } from '#platform';
+import { strictClock } from '#services/base';
 import { readSetting } from '#services/settings';
 import { applyGoalLoopTransition } from './goal-loop';
 import { afterTransition, type NewGoal, openGoal, withRunningSpan } from './lifecycle';
@@ -27,7 +27,7 @@ export interface GoalLoopBinding {
   tokenBudget: number | null;
 }
 
-const clock = perRun(() => ({ last: 0 }));
+const monoNow = strictClock();
 
 export function getGoal(conversationId: string | undefined, goalId: string): Goal | null {
   return listGoals(conversationId).find(({ id }) => id === goalId) ?? null;
@@ -115,10 +115,4 @@ function storedGoal(key: string, goalId: string, operation: string): Goal {
 
 function publicForm(goal: Goal): Goal {
   return withRunningSpan(goal, Date.now());
-}
-
-/** Strictly increasing, so that the order of goals by time has no ties. */
-function monoNow(): number {
-  clock().last = Math.max(Date.now(), clock().last + 1);
-  return clock().last;
 }

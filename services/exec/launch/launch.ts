@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
+import type { Writable } from 'node:stream';
 import type { OutputStream } from '#bridge';
 import { withTerminalsHidden } from './hide-terminals';
 import { trackProcessGroup } from './process-group';
@@ -14,6 +15,10 @@ export interface ProcessSpec {
   args: string[];
   cwd: string;
   env: NodeJS.ProcessEnv;
+  /** The input is closed unless this is set. */
+  hasInput?: boolean;
+  /** On Windows: the arguments are quoted already. */
+  windowsVerbatimArguments?: boolean;
 }
 
 export interface ProcessEnding {
@@ -25,6 +30,8 @@ export interface ProcessEnding {
 
 export interface LaunchedProcess {
   pid: number | null;
+  /** Only with `hasInput`. A failed write is told to its callback alone. */
+  input: Writable | null;
   /** False from the exit on, while the last output may still be on its way. */
   readonly running: boolean;
   /** Settles after the last output was handed over, and never rejects. */
@@ -34,15 +41,19 @@ export interface LaunchedProcess {
 }
 
 /**
- * Starts a process with closed input, in a process group that is killed at quit. `onOutput` receives whole
+ * Starts a process in a process group that is killed at quit. `onOutput` receives whole
  * characters, however the reads split them. Throws when the arguments cannot be passed to a process at all.
  */
 export function launch(
-  { cmd, args, cwd, env }: ProcessSpec,
+  { cmd, args, cwd, env, hasInput, windowsVerbatimArguments }: ProcessSpec,
   onOutput: (stream: OutputStream, text: string) => void,
 ): LaunchedProcess {
   const detached = process.platform !== 'win32';
-  const child = withTerminalsHidden((stdio) => spawn(cmd, args, { cwd, env, detached, stdio, windowsHide: true }));
+  const child = withTerminalsHidden(
+    (stdio) => spawn(cmd, args, { cwd, env, detached, stdio, windowsHide: true, windowsVerbatimArguments }),
+    hasInput ? 'pipe' : 'ignore',
+  );
+  child.stdin?.on('error', () => {});
   const group = child.pid === undefined ? undefined : trackProcessGroup(child.pid);
   const isRunning = () => child.exitCode === null && child.signalCode === null;
   for (const name of STREAMS) {
@@ -67,6 +78,7 @@ export function launch(
 
   return {
     pid: child.pid ?? null,
+    input: child.stdin ?? null,
     get running() {
       return isRunning();
     },

@@ -4,7 +4,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { ProcessedFile } from '#bridge';
-import { cutText, errorMessage, extractPdfPages, IMAGE_MIME_TYPES } from '#services/base';
+import { cutText, errorMessage, IMAGE_MIME_TYPES, parseInWorker } from '#services/base';
 import { decodeText, sizeToRead } from './text';
 
 const KIB = 1024;
@@ -88,7 +88,7 @@ async function readImage(path: string, size: number, mimeType: string): Promise<
 async function readPdf(path: string, size: number): Promise<Findings> {
   if (size > INLINE_THRESHOLD_BYTES) return toBeIndexed(path);
   try {
-    const content = (await extractPdfPages(path)).join('\n\n').trim();
+    const content = (await parseInWorker('pdf', { path, lineBreaks: true })).join('\n\n').trim();
     if (content.length > MAX_INLINE_CHARS) return toBeIndexed(path);
     return { content, previewText: previewOf(content) || `PDF (${kilobytes(size)})` };
   } catch (error) {

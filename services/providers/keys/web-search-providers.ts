@@ -1,12 +1,6 @@
 // The web tools stand far above this domain, but the keys of their search services are managed with the others.
 
-export interface WebSearchProvider {
-  id: string;
-  /** For lists in the settings. */
-  label: string;
-  requiresKey: boolean;
-  requiresEndpoint: boolean;
-}
+import type { WebSearchProvider } from '#bridge';
 
 /** In the order of every list shown to the user. */
 export const ALL_WEB_SEARCH_PROVIDERS: readonly WebSearchProvider[] = [

@@ -1,8 +1,8 @@
-import type { Fields, ModelListEntry } from '#bridge';
+import { type Fields, type ModelListEntry, OPENROUTER_AUTO_ID } from '#bridge';
 import { isRecord } from '#services/base';
 import { hasKey, readSetting } from '#services/settings';
 import { MODEL_CATALOG } from './model-catalog';
-import { OPENROUTER_AUTO_DESCRIPTOR, OPENROUTER_AUTO_ID } from './openrouter';
+import { OPENROUTER_AUTO_DESCRIPTOR } from './openrouter';
 import { describeCustomModel } from './resolve-model';
 
 const BUILTIN_MODELS: ModelListEntry[] = MODEL_CATALOG.map(

@@ -22,7 +22,7 @@ export function setActiveModel(id: string): void {
   patchSettings({ defaultModel: resolveModel(id).id });
 }
 
-/** Replaces a custom model of the same id. */
+/** Replaces a custom model of the same id. At the same provider it keeps its `apiModelId` unless another is given. */
 export function addCustomModel(input: Partial<CustomModelInput> | undefined): ModelListEntry[] {
   const id = trimmedText(input?.id);
   if (!input || !id) throw new Error('Model id is required');
@@ -30,19 +30,20 @@ export function addCustomModel(input: Partial<CustomModelInput> | undefined): Mo
   if (!name) throw new Error('Model display name is required');
 
   const { contextWindow } = input;
-  const added: Required<CustomModelInput> = {
+  const added = {
     id,
     name,
-    apiModelId: trimmedText(input.apiModelId) || id,
     provider: requireKnownModelProvider(input.provider),
     contextWindow: typeof contextWindow === 'number' && contextWindow > 0 ? contextWindow : DEFAULT_CONTEXT_WINDOW,
     supportsTools: Boolean(input.supportsTools),
     supportsVision: Boolean(input.supportsVision),
   };
-  return changeCustomModels((stored) => [
-    ...stored.filter((entry) => !isRecord(entry) || trimmedText(entry.id) !== id),
-    added,
-  ]);
+  const hasId = (entry: unknown) => isRecord(entry) && trimmedText(entry.id) === id;
+  return changeCustomModels((stored) => {
+    const replaced = stored.filter(isRecord).find((entry) => hasId(entry) && entry.provider === added.provider);
+    const apiModelId = trimmedText(input.apiModelId) || trimmedText(replaced?.apiModelId) || id;
+    return [...stored.filter((entry) => !hasId(entry)), { ...added, apiModelId }];
+  });
 }
 
 export function removeCustomModel(id: string): ModelListEntry[] {

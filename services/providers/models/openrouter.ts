@@ -1,8 +1,7 @@
-import type { Fields, ModelDescriptor } from '#bridge';
+import { type Fields, type ModelDescriptor, OPENROUTER_AUTO_ID } from '#bridge';
 import { idList } from '#services/base';
 import { readSetting } from '#services/settings';
 
-export const OPENROUTER_AUTO_ID = 'openrouter/auto';
 export const OPENROUTER_AUTO_ALIAS = 'openrouter-auto';
 
 export const OPENROUTER_AUTO_DESCRIPTOR: ModelDescriptor = {

@@ -1,9 +1,9 @@
-import type { Fields, ModelDescriptor } from '#bridge';
+import { type Fields, type ModelDescriptor, OPENROUTER_AUTO_ID } from '#bridge';
 import { asPositiveInt, asString, isRecord } from '#services/base';
 import { readSetting } from '#services/settings';
 import { requireKnownModelProvider } from '../endpoints/resolve-provider';
 import { MODEL_CATALOG, RETIRED_MODEL_MAP } from './model-catalog';
-import { OPENROUTER_AUTO_ALIAS, OPENROUTER_AUTO_DESCRIPTOR, OPENROUTER_AUTO_ID } from './openrouter';
+import { OPENROUTER_AUTO_ALIAS, OPENROUTER_AUTO_DESCRIPTOR } from './openrouter';
 
 /** In tokens, for a custom model that states none. */
 export const DEFAULT_CONTEXT_WINDOW = 65_536;

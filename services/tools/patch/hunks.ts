@@ -7,6 +7,17 @@ const BYTE_ORDER_MARK = '\uFEFF';
 /** A call with many more arguments than this overflows the stack. */
 const LINES_PER_SPLICE = 10_000;
 
+export class HunkMismatchError extends Error {
+  constructor(
+    /** Counts from 0. */
+    readonly hunkIndex: number,
+    /** The lines that the hunk looked for. */
+    readonly expected: string[],
+  ) {
+    super(`patch did not apply at hunk ${hunkIndex + 1}`);
+  }
+}
+
 /** The text of a file after these hunks. It keeps its byte-order mark, and a missing final line end stays missing. */
 export function applyHunks(fileText: string, hunks: PatchHunk[]): string {
   const mark = fileText.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
@@ -33,7 +44,7 @@ export function applyHunk(fileLines: string[], hunk: PatchHunk, hunkIndex: numbe
 function editLines(lines: string[], { anchor, body }: PatchHunk, hunkIndex: number): void {
   const expected = body.filter(({ tag }) => tag !== 'add').map(({ text }) => text);
   const start = expected.length === 0 ? lines.length : placeOf(expected, lines, anchor);
-  if (start === undefined) throw new Error(`patch did not apply at hunk ${hunkIndex + 1}`);
+  if (start === undefined) throw new HunkMismatchError(hunkIndex, expected);
 
   const carriageReturn = lines[0]?.endsWith('\r') ? '\r' : '';
   let end = start;

@@ -23,10 +23,14 @@ export const mcpTools = slot<McpTools>('mcpTools', {
   },
 });
 
+/** The shipped server that runs any code, outside the sandbox. */
+export const NODE_REPL_SERVER_ID = 'node-repl';
+
 /** The tools of the default browser server that act on a page, without their "browser_" prefix. */
 const CHROME_DESTRUCTIVE = new Set([
   ...['click', 'fill', 'submit', 'type', 'press', 'select_option'],
   ...['fill_form', 'press_key', 'drag', 'file_upload'],
+  ...['drop', 'handle_dialog', 'evaluate', 'run_code_unsafe'],
 ]);
 
 /** Built anew each time, so that a server's tools come and go with its connection. */
@@ -46,7 +50,9 @@ export function findMcpDescriptor(matches: (id: string) => boolean): ToolDescrip
 
 function describe(serverId: string, { name, description, inputSchema }: McpTool): ToolDescriptor {
   const id = `${serverId}__${name}`;
-  const destructive = serverId === 'chrome' && CHROME_DESTRUCTIVE.has(name.replace(/^browser_/, ''));
+  const destructive =
+    serverId === NODE_REPL_SERVER_ID ||
+    (serverId === 'chrome' && CHROME_DESTRUCTIVE.has(name.replace(/^browser_/, '')));
   return completeDescriptor({
     id,
     name: id,

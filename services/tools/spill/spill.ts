@@ -11,7 +11,7 @@ const HEAD_CHARS = 2048;
 const TAIL_CHARS = 1024;
 
 /** The model chooses the size of these tools' answers. A full page fits below the floor, however it is escaped. */
-const SELF_SIZED_TOOLS = new Set(['read_tool_result']);
+const SELF_SIZED_TOOLS = new Set(['read_tool_result', 'workspace_context']);
 const SELF_SIZED_FLOOR_BYTES = 65_536;
 
 export interface SpillOptions {

@@ -1,6 +1,9 @@
 import type { AsyncEvent } from '#bridge';
 import { cutText, trimmedText } from '#services/base';
 
+/** The result of work that a steer kept the model from waiting for. */
+export const STRATEGY_COMPLETED = 'agent:strategy-completed';
+
 const MAX_BODY_LENGTH = 280;
 
 /** The first of these that holds a text is an event's body. */
@@ -17,9 +20,16 @@ export function buildTaskNotificationsBlock(events: AsyncEvent[]): string {
   return [
     '<task-notifications>',
     'Background activity completed since the last turn. Treat these as new context and decide whether to act on them.',
-    ...events.map((event) => `- [${event.kind}] ${eventTitle(event)}: ${eventBody(event)}`),
+    ...events.map((event) => `- [${event.kind}] ${eventTitle(event)}: ${promptBody(event)}`),
     '</task-notifications>',
   ].join('\n');
+}
+
+/** The model learns a strategy's result nowhere else, so it gets all of it. */
+function promptBody(event: AsyncEvent): string {
+  const { kind, payload } = event;
+  const whole = kind === STRATEGY_COMPLETED && (trimmedText(payload.resultText) || trimmedText(payload.error));
+  return whole || eventBody(event);
 }
 
 export function eventTitle({ kind, payload }: AsyncEvent): string {

@@ -1,8 +1,8 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { chat } from '#bridge';
 import { createConversation } from '#services/conversations';
-import { dbPath } from '#services/db';
+import { closeDb, dbPath, getDb } from '#services/db';
 import { useDatabase } from '#tests/database';
 import { buildTaskNotificationsBlock } from './prompt-block';
 import { drainAsyncEventsForPrompt, enqueueAsyncEvent } from './store';
@@ -39,4 +39,32 @@ test('the prompt and the user get one short line for each notice', () => {
   expect(block()).toBe('');
   expect(() => enqueueAsyncEvent({ conversationId: 'gone', kind: 'other' })).toThrow('FOREIGN KEY');
   expect(desktop.received(chat.onAsyncEvent).at(-1)).toMatchObject({ conversationId, message: 'failed' });
+});
+
+test('once the database opens again, the stored notices and those kept in memory are both delivered', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const conversationId = createConversation('model').id;
+  enqueueAsyncEvent({ conversationId, kind: 'before', createdAt: 1 });
+  closeDb();
+  const file = readFileSync(dbPath());
+  writeFileSync(dbPath(), 'This file is not a database.'.repeat(100));
+  enqueueAsyncEvent({ conversationId, kind: 'meanwhile', createdAt: 2 });
+  writeFileSync(dbPath(), file);
+  getDb();
+  enqueueAsyncEvent({ conversationId, kind: 'after', createdAt: 3 });
+
+  expect(getDb().prepare('SELECT kind FROM async_events ORDER BY rowid').pluck().all()).toEqual(['before', 'after']);
+  expect(drainAsyncEventsForPrompt(conversationId).map(({ kind }) => kind)).toEqual(['before', 'meanwhile', 'after']);
+  expect(drainAsyncEventsForPrompt(conversationId)).toEqual([]);
+});
+
+test("the prompt gets all of a strategy's result or error, the user one line", () => {
+  const conversationId = createConversation('model').id;
+  const [kind, text] = ['agent:strategy-completed', `one\n${'two '.repeat(100)}three`];
+  enqueueAsyncEvent({ conversationId, kind, payload: { message: 'Finished.', resultText: text } });
+  enqueueAsyncEvent({ conversationId, kind, payload: { error: text } });
+
+  const block = buildTaskNotificationsBlock(drainAsyncEventsForPrompt(conversationId));
+  expect(block).toContain(`- [${kind}] ${kind}: ${text}\n`.repeat(2));
+  expect(desktop.received(chat.onAsyncEvent).map(({ message }) => message.length)).toEqual([9, 280]);
 });

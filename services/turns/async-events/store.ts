@@ -24,7 +24,7 @@ const PENDING_SQL = `
 
 const DELIVER_SQL = 'UPDATE async_events SET delivered_at = ? WHERE id IN (SELECT value FROM json_each(?))';
 
-/** The pending events, by id, while the database is lost. */
+/** The pending events, by id, that came while the database was lost. They are still delivered once it is back. */
 const memory = perRun(() => new Map<string, AsyncEvent>());
 const loss = trackDatabaseLoss();
 
@@ -45,12 +45,9 @@ export function enqueueAsyncEvent(input: NewAsyncEvent): AsyncEvent {
 /** Oldest first. */
 export function listPendingAsyncEvents(conversationId: string, limit = EVENTS_PER_PROMPT): AsyncEvent[] {
   const count = Math.max(1, Math.floor(limit));
-  const db = availableDb();
-  if (db) return db.prepare<unknown[], AsyncEventRow>(PENDING_SQL).all(conversationId, count).map(rowToEvent);
-  return [...memory().values()]
-    .filter((event) => event.conversationId === conversationId)
-    .sort((a, b) => a.createdAt - b.createdAt)
-    .slice(0, count);
+  const rows = availableDb()?.prepare<unknown[], AsyncEventRow>(PENDING_SQL).all(conversationId, count) ?? [];
+  const unstored = [...memory().values()].filter((event) => event.conversationId === conversationId);
+  return [...rows.map(rowToEvent), ...unstored].sort((a, b) => a.createdAt - b.createdAt).slice(0, count);
 }
 
 /** Hands over the oldest pending events, which count as delivered from now on. */

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Message, SettledStatus, TurnKind } from '#bridge';
 import { fireHooks } from '#services/tools';
+import { beginWorldModelTurn } from '#services/verification';
 import { estimateTokens } from '../context/compress';
 import { finalizeTurn } from '../control/finalize';
 import { dispatchNextQueuedFollowUp, type QueueDispatchRequest } from '../control/queue-dispatch';
@@ -11,7 +12,6 @@ import { turnRuntimeRegistry } from '../ledger/registry';
 import type { TurnRuntime } from '../ledger/runtime';
 import { emitPhase } from '../pipeline/phase';
 import { runRounds } from '../rounds/rounds';
-import { beginWorldModelTurn } from '../unbuilt-domains';
 import { prepareTurn, type TurnRequest } from './prepare-turn';
 import { endStatusOf, keepFinishedWork, leaveGhostReplyNotice } from './unanswered';
 

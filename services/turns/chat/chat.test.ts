@@ -9,6 +9,7 @@ import { buildMemoryBlock, createConversation, getMessages, pushPendingDocument 
 import { getDb } from '#services/db';
 import { patchSettings } from '#services/settings';
 import { toolRegistry } from '#services/tools';
+import { extractGoals, runFollowThroughCheck } from '#services/verification';
 import { useDatabase } from '#tests/database';
 import { hold, type Reply, useProvider } from '#tests/provider';
 import { newDocument, say } from '#tests/transcripts';
@@ -20,6 +21,7 @@ import { runHeadlessTurn } from './agent-turn';
 import { registerChatHandlers } from './handlers';
 
 vi.mock('../unbuilt-domains', { spy: true });
+vi.mock('#services/verification', { spy: true });
 vi.mock('node:fs/promises', { spy: true });
 
 const desktop = useDatabase();
@@ -45,11 +47,6 @@ const followUp = (deliveryMode: DeliveryMode, input: InputItem[] = [{ type: 'tex
     expectedTurnId: deliveryMode === 'steer' ? turnRuntimeRegistry.lookupActive(task)?.turnId : undefined,
     input,
   });
-
-function checkFollowThrough() {
-  const config = { mode: 'full', repairBudget: 5, followThroughRounds: 5, extractionModel: null } as const;
-  vi.mocked(unbuilt.resolveWorldModelConfig).mockReturnValue(config);
-}
 
 function addTool(name: string, handler: Parameters<typeof toolRegistry.registerNative>[1]) {
   const inputSchema = { type: 'object', properties: { text: { type: 'string' } } };
@@ -142,14 +139,14 @@ describe('Stop', () => {
     ['off', { success: true }],
     ['on', { success: false, error: 'user-interrupt' }],
   ])('in mid-answer shows the words so far, with the follow-through check %s', async (check, answer) => {
-    if (check === 'on') checkFollowThrough();
+    if (check === 'off') patchSettings({ worldModelFollowThroughRounds: 0 });
     provider.script(['Half', hold()]);
     const sent = send();
     await underWay();
     await stop();
     expect(await sent).toMatchObject(answer);
     expect([doneTexts(), outcomes()]).toEqual([['Half [cancelled]'], ['cancelled']]);
-    expect(unbuilt.runFollowThroughCheck).not.toHaveBeenCalled();
+    expect(runFollowThroughCheck).not.toHaveBeenCalled();
   });
 
   test('does not wait for a deaf tool, and keeps the documents made before', async () => {
@@ -183,7 +180,7 @@ describe('Stop', () => {
     await underWay();
     await followUp('queue');
     outside.abort();
-    await running;
+    await expect(running).rejects.toThrow();
     expect([outcomes(), turnRuntimeRegistry.lookupActive(task)]).toEqual([['cancelled'], null]);
   });
 
@@ -262,10 +259,8 @@ test('clearing a task for deletion also ends a message that has no turn yet', as
 
 test.each([
   ['a route', unbuilt.routeChatTurn],
-  ['its goals', unbuilt.extractGoals],
+  ['its goals', extractGoals],
 ])('the turn goes on after 30 s without %s', async (_, step) => {
-  checkFollowThrough();
-  vi.mocked(unbuilt.looksMutatingIntent).mockReturnValue(true);
   const asked = hold();
   vi.mocked(step).mockImplementation(() => {
     asked.release();
@@ -273,11 +268,11 @@ test.each([
   });
   provider.script('Done');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const sent = send();
+  const sent = send('Fix the login');
   await asked.wait;
   vi.advanceTimersByTime(30_000);
   vi.useRealTimers();
-  expect([(await sent).success, contents()]).toEqual([true, ['Go', 'Done']]);
+  expect([(await sent).success, contents()]).toEqual([true, ['Fix the login', 'Done']]);
 });
 
 test('a memory folder that cannot be listed does not cost the turn', async () => {
@@ -313,8 +308,7 @@ test.each([
 });
 
 test('an answer is sent back once when a steer is rejected and a goal is still open', async () => {
-  checkFollowThrough();
-  vi.mocked(unbuilt.runFollowThroughCheck).mockResolvedValueOnce({
+  vi.mocked(runFollowThroughCheck).mockResolvedValueOnce({
     continue: true,
     complaint: 'Not yet',
     systemNote: 'Open',

@@ -5,6 +5,12 @@ import { withinLimit } from '#services/base';
 import { buildChaptersBlock, buildMemoryBlock, buildMemoryIndexBlock, getTaskWorkspace } from '#services/conversations';
 import { type ApiMessage, chatOnce, resolveModel } from '#services/providers';
 import { readSetting, readSettings } from '#services/settings';
+import {
+  extractGoals,
+  looksMutatingIntent,
+  recordExtractedGoals,
+  resolveWorldModelConfig,
+} from '#services/verification';
 import { buildTaskNotificationsBlock } from '../async-events/prompt-block';
 import { drainAsyncEventsForPrompt } from '../async-events/store';
 import { readAgentsMd } from '../context/agents-md';
@@ -14,14 +20,7 @@ import { type ActiveSkill, buildSystemPrompt } from '../context/system-prompt';
 import type { TurnRuntime } from '../ledger/runtime';
 import { buildDispatchTools } from '../rounds/tool-lists';
 import type { RunningTurn } from '../rounds/turn';
-import {
-  extractGoals,
-  getSkillContent,
-  listSkills,
-  looksMutatingIntent,
-  recordExtractedGoals,
-  resolveWorldModelConfig,
-} from '../unbuilt-domains';
+import { getSkillContent, listSkills } from '../unbuilt-domains';
 import { loadModelConfig, mergeAgenticSkillIds } from './settings';
 
 const GOAL_EXTRACTION_LIMIT_MS = 30_000;
@@ -43,7 +42,7 @@ export async function prepareTurn(request: TurnRequest, runtime: TurnRuntime): P
   const workspacePath = getTaskWorkspace(conversationId);
   const systemPrompt = composeSystemPrompt(request, descriptor, workspacePath);
   const tools = buildDispatchTools(conversationId, descriptor.provider);
-  await extractTurnGoals(request, runtime);
+  await extractTurnGoals(request, runtime, workspacePath);
 
   const messages = buildApiMessagesFromStoredMessages(systemPrompt, history, model);
   if (injected) messages.push(injected.apiMessage);
@@ -97,10 +96,11 @@ function loadSkills(ids: string[]): ActiveSkill[] {
 }
 
 /** Notes what the request asks for, so that the follow-through check can hold the answer to it. */
-async function extractTurnGoals({ model, promptBody = '' }: TurnRequest, runtime: TurnRuntime): Promise<void> {
+async function extractTurnGoals(request: TurnRequest, runtime: TurnRuntime, workspacePath: string): Promise<void> {
+  const { model, promptBody = '' } = request;
   const { conversationId, correlationId } = runtime;
   const { mode, followThroughRounds, extractionModel } = resolveWorldModelConfig(readSettings());
-  if (mode !== 'full' || followThroughRounds <= 0 || !promptBody.trim() || !looksMutatingIntent(promptBody)) return;
+  if (mode !== 'full' || followThroughRounds <= 0 || !looksMutatingIntent(promptBody)) return;
 
   const audit = { correlationId, conversationId, role: 'goal-extraction', purpose: 'other' } as const;
   const ask = (messages: ApiMessage[], modelId: string, signal?: AbortSignal) =>
@@ -109,7 +109,7 @@ async function extractTurnGoals({ model, promptBody = '' }: TurnRequest, runtime
     const { subtasks } = await withinLimit(GOAL_EXTRACTION_LIMIT_MS, runtime.signal, (signal) =>
       extractGoals(promptBody, extractionModel ?? model, ask, signal),
     );
-    recordExtractedGoals(conversationId, subtasks);
+    recordExtractedGoals(conversationId, subtasks, workspacePath);
   } catch (error) {
     runtime.signal.throwIfAborted();
     console.error('[chat] goal extraction failed; turn proceeds without a ledger:', error);

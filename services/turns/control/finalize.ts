@@ -1,5 +1,6 @@
 import type { SettledStatus } from '#bridge';
 import { drainPendingArtifacts, drainPendingDocuments } from '#services/conversations';
+import { releaseOpenGoals } from '#services/verification';
 import { turnRuntimeRegistry } from '../ledger/registry';
 import type { TurnRuntime } from '../ledger/runtime';
 import type { QueueDispatchRequest } from './queue-dispatch';
@@ -27,6 +28,8 @@ export interface FinalizeTurnInput {
 export function finalizeTurn(input: FinalizeTurnInput): { settled: boolean; recoveredFollowUps: number } {
   const { runtime, status, model, activeSkillIds } = input;
   const recoveredFollowUps = recoverSteers(runtime, input.steerRecoveryReason ?? defaultSteerReason(status));
+  // Only the first time: when the work of a stopped turn ends, the goals may be those of the next.
+  if (status === 'cancelled' && runtime.status === 'running') releaseOpenGoals(runtime.conversationId);
   const settled = settleAndAnnounce(runtime, status, input.completedAt ?? Date.now());
   if (!input.stillWorking) {
     // What no message has taken by now is dropped.

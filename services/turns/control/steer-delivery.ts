@@ -7,6 +7,7 @@ import { errorMessage, untilAborted } from '#services/base';
 import { emitChatEvent, saveMessage } from '#services/conversations';
 import { transaction } from '#services/db';
 import type { ApiMessage } from '#services/providers';
+import { releaseOpenGoals } from '#services/verification';
 import { transitionFollowUp } from '../ledger/follow-ups';
 import type { PendingSteer, SteerTarget, TurnRuntime } from '../ledger/runtime';
 import { recordFollowUpAuditEvent } from './audit';
@@ -29,6 +30,8 @@ export async function consumeSteersAtBoundary(
     try {
       messages.push((await deliverSteer(runtime, steer, model)).apiMessage);
       counts.delivered++;
+      // The goals came from a request that the user has now changed.
+      releaseOpenGoals(runtime.conversationId);
     } catch (error) {
       if (rejectSteer(runtime, steer, errorMessage(error) || 'Steer delivery failed')) counts.rejected++;
     }

@@ -1,4 +1,5 @@
 import type { Fields, ToolDescriptor } from '#bridge';
+import type { TaskWorkspace } from '#services/verification';
 
 /** Begins the id of a call that was read out of a model's text. */
 export const FALLBACK_ID_PREFIX = 'fb_';
@@ -11,6 +12,11 @@ export interface CallingTurn {
   workspacePath?: string;
   signal: AbortSignal;
   correlationId: string;
+}
+
+/** The turn as the world model knows it. Without a workspace, the tools work in the program's own directory. */
+export function taskWorkspaceOf({ conversationId, workspacePath }: CallingTurn): TaskWorkspace {
+  return { conversationId, workspaceRoot: workspacePath || process.cwd() };
 }
 
 export interface ToolCallResolution {

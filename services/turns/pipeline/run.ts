@@ -3,9 +3,9 @@ import { errorMessage, untilAborted } from '#services/base';
 import { emitChatEvent, isPlanModeActive } from '#services/conversations';
 import { trace } from '#services/db';
 import { fireHooks, isMutatingDescriptor, toolRegistry } from '#services/tools';
-import { recordWorldModelOutcome } from '../unbuilt-domains';
+import { recordWorldModelOutcome, releaseOpenGoals } from '#services/verification';
 import { approve } from './approval';
-import type { CallingTurn, CheckedCall } from './call';
+import { type CallingTurn, type CheckedCall, taskWorkspaceOf } from './call';
 import { DENIED_BY_USER, dispatch } from './dispatch';
 import { emitPhase, inferPhaseFromDescriptor } from './phase';
 
@@ -79,12 +79,14 @@ function hookContext({ tool, args }: CheckedCall, { conversationId, workspacePat
 }
 
 function end({ id: callId, tool, args }: CheckedCall, outcome: Outcome, startedAt: number, turn: CallingTurn): void {
-  const { conversationId, workspacePath, correlationId } = turn;
+  const { conversationId, correlationId } = turn;
   const { result, status, approvalSource } = outcome;
   const finishedAt = Date.now();
   const duration = finishedAt - startedAt;
   // A search that never ran must not be taken for one that found nothing.
-  if (status !== 'denied') recordWorldModelOutcome(conversationId, tool.name, args, result, status, workspacePath);
+  if (status !== 'denied') recordWorldModelOutcome(taskWorkspaceOf(turn), { toolName: tool.id, args, result, status });
+  // The goals would send the model back to ask again. Those of a plan only wait for the work to begin.
+  if (status === 'denied' && approvalSource !== 'plan-mode') releaseOpenGoals(conversationId);
   const text = status === 'error' ? { error: result } : { result };
   toolRegistry.recordCallEnd(callId, { status, ...text, finishedAt, approvalSource, correlationId });
   const shownStatus = status === 'done' ? 'success' : status;

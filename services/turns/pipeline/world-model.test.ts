@@ -1,83 +1,83 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type ApiToolCall, chat } from '#bridge';
+import { type ApiToolCall, chat, type Fields } from '#bridge';
 import { createConversation } from '#services/conversations';
 import { listEvents } from '#services/event-log';
+import { patchSettings } from '#services/settings';
 import { applyPatchTool, toolRegistry, upsertPolicy } from '#services/tools';
+import { repairToolCall, rollforwardCalls, validateArgs } from '#services/verification';
 import { useDatabase } from '#tests/database';
-import { tempFolder } from '#tests/temp';
-import * as domains from '../unbuilt-domains';
+import { tempFolder, writeFiles } from '#tests/temp';
 import { resolveToolCallWindows } from './windows';
 
-vi.mock('../unbuilt-domains', { spy: true });
+vi.mock('#services/verification', { spy: true });
 
 const desktop = useDatabase();
-const worldModel = vi.mocked(domains);
-const VIOLATED = { applicable: false, violations: [{ kind: 'missing', path: 'a' }] };
+let workspacePath: string;
 
 beforeEach(() => {
   vi.resetAllMocks();
   toolRegistry.registerNative(applyPatchTool.descriptor, applyPatchTool.handler);
   upsertPolicy({ scope: 'global', subjectKind: 'tool', subject: 'apply_patch', decision: 'allow' });
-  worldModel.resolveWorldModelConfig.mockReturnValue({
-    ...domains.resolveWorldModelConfig({}),
-    mode: 'repair',
-    repairBudget: 5,
-  });
-  worldModel.analyzeToolCall.mockReturnValue({});
-  worldModel.verdictToolResult.mockReturnValue('verdict');
-  worldModel.batchNotExecutedResult.mockReturnValue('not executed');
+  workspacePath = tempFolder();
+  writeFiles(workspacePath, { 'src/a.c': 'old\n' });
 });
 
-const adding = (name: string) => ({ patch: `*** Begin Patch\n*** Add File: ${name}\n*** End Patch` });
+const update = (path: string) => `*** Update File: ${path}\n-old\n+new`;
+const argsOf = (body: string) => ({ patch: `*** Begin Patch\n${body}\n*** End Patch` });
 
-async function addFiles(...names: string[]) {
-  const calls = names.map(
-    (id): ApiToolCall => ({
-      id,
+/** Answers the beginning of each result: the error's code, or the first word. */
+async function run(...bodies: string[]) {
+  const calls = bodies.map(
+    (body, index): ApiToolCall => ({
+      id: `call-${index}`,
       type: 'function',
-      function: { name: 'apply_patch', arguments: JSON.stringify(adding(id)) },
+      function: { name: 'apply_patch', arguments: JSON.stringify(argsOf(body)) },
     }),
   );
-  const workspacePath = tempFolder();
   const { signal } = new AbortController();
   const turn = { conversationId: createConversation('m').id, model: 'm', workspacePath, signal, correlationId: 'c' };
-  return { resolutions: await resolveToolCallWindows(calls, turn), files: readdirSync(workspacePath) };
+  const resolutions = await resolveToolCallWindows(calls, turn);
+  return resolutions.map(({ result }) => /^(?:\{"error":")?(\w+)/.exec(result)?.[1]);
 }
 
-test('a repaired call runs with the new arguments and says so', async () => {
-  worldModel.validateAnalysis.mockReturnValue(VIOLATED);
-  const notes = [{ kind: 'normalize-path', detail: 'a is b' }];
-  worldModel.repairToolCall.mockReturnValue({ outcome: 'repaired', args: adding('b'), notes, editsUsed: 1 });
-  const note = 'World model auto-corrected this call before running it: a is b.';
-  expect(await addFiles('a')).toMatchObject({ resolutions: [{ note }], files: ['b'] });
-  expect(desktop.received(chat.onToolCall)).toMatchObject([{ args: adding('b') }]);
-  expect(worldModel.recordInterventionAndMaybeDowngrade).toHaveBeenCalledOnce();
-  expect(worldModel.recordWorldModelOutcome).toHaveBeenCalledOnce();
+test.each<[Fields, string]>([
+  [{}, 'Applied'],
+  [{ workspaceWorldModel: 'OFF' }, 'Applied'],
+  [{ workspaceWorldModel: 'verify' }, 'world_model_precondition_failed'],
+  [{ worldModelRepairBudget: 0 }, 'world_model_precondition_failed'],
+  [{ workspaceWorldModel: 'off' }, 'Error'],
+])('with the settings %j a wrong path gives %s', async (settings, result) => {
+  patchSettings(settings);
+  expect(await run(update('a.c'))).toEqual([result]);
+  expect(listEvents({ type: 'world_model.downgrade' })).toEqual([]);
 });
 
-test('a call that cannot be repaired never starts', async () => {
-  worldModel.validateAnalysis.mockReturnValue(VIOLATED);
-  expect(await addFiles('a')).toEqual({ resolutions: [{ callId: 'a', result: 'verdict' }], files: [] });
-  const payload = { tool: 'apply_patch', violationKinds: ['missing'], paths: ['a'], blocked: true };
-  expect(listEvents({ toolCallId: 'a' })).toMatchObject([{ type: 'world_model.verdict', payload }]);
+test('a batch that a later call spoils does not start', async () => {
+  expect(await run('*** Delete File: src/a.c', update('src/a.c'))).toEqual([
+    'batch_not_executed',
+    'world_model_precondition_failed',
+  ]);
+  expect(readdirSync(join(workspacePath, 'src'))).toEqual(['a.c']);
+  expect(listEvents({ toolCallId: 'call-1' })).toMatchObject([
+    { type: 'world_model.verdict', payload: { batch: true, batchSize: 2, violationIndex: 1, paths: ['src/a.c'] } },
+  ]);
+});
+
+test('the first call of a batch is left to its own gate, and is announced as repaired', async () => {
+  expect(await run(update('a.c'), '*** Add File: b.c')).toEqual(['Applied', 'Applied']);
+  expect(desktop.received(chat.onToolCall)[0]?.args).toEqual(argsOf('*** Update File: src/a.c\n@@\n-old\n+new'));
 });
 
 test.each([
-  [1, ['not executed', 'verdict'], []],
-  [0, [expect.stringMatching(/^Applied/), expect.stringMatching(/^Applied/)], ['a', 'b']],
-])('a violation at call %i of a batch', async (index, results, files) => {
-  worldModel.rollforwardCalls.mockReturnValue({
-    firstViolation: { index, toolName: 'apply_patch', verdict: VIOLATED },
+  ['the batch check', rollforwardCalls, 'Applied'],
+  ['the validation', validateArgs, 'Error'],
+  ['the repair', repairToolCall, 'Error'],
+])('when %s fails, the calls go on', async (_, step, first) => {
+  vi.mocked(step).mockImplementation(() => {
+    throw new Error('broken');
   });
-  expect(await addFiles('a', 'b')).toMatchObject({ resolutions: results.map((result) => ({ result })), files });
-});
-
-test('a world model that fails holds nothing back', async () => {
-  for (const check of [worldModel.rollforwardCalls, worldModel.validateAnalysis]) {
-    check.mockImplementation(() => {
-      throw new Error('broken');
-    });
-  }
-  expect((await addFiles('a', 'b')).files).toEqual(['a', 'b']);
+  expect(await run(update('a.c'), '*** Add File: b.c\n+b')).toEqual([first, 'Applied']);
+  expect(readFileSync(join(workspacePath, 'b.c'), 'utf8')).toBe('b\n');
 });

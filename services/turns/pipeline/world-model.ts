@@ -2,12 +2,11 @@
 // model a failure, so when it fails itself, the call goes on.
 
 import type { ApiToolCall, EventType, Fields } from '#bridge';
-import { cutText, errorMessage, isRecord, parseJson } from '#services/base';
+import { asString, cutText, errorMessage, isRecord, parseJson } from '#services/base';
 import { trace } from '#services/db';
 import { recordEvent } from '#services/event-log';
 import { readSettings } from '#services/settings';
 import {
-  analyzeToolCall,
   batchNotExecutedResult,
   checkSearchRedundancy,
   isWorldModelTurnDowngraded,
@@ -16,11 +15,12 @@ import {
   repairToolCall,
   resolveWorldModelConfig,
   rollforwardCalls,
-  validateAnalysis,
+  type TaskWorkspace,
+  validateArgs,
   verdictToolResult,
   type WorldModelVerdict,
-} from '../unbuilt-domains';
-import type { CallingTurn, CheckedCall, GateAnswer, ToolCallResolution } from './call';
+} from '#services/verification';
+import { type CallingTurn, type CheckedCall, type GateAnswer, type ToolCallResolution, taskWorkspaceOf } from './call';
 
 interface Subject {
   callId: string;
@@ -29,7 +29,7 @@ interface Subject {
 
 /** The answers to all calls, when one of them would fail after those before it. Then none of them runs. */
 export function refuseBatch(calls: ApiToolCall[], turn: CallingTurn): ToolCallResolution[] | undefined {
-  const { conversationId, workspacePath: workspaceRoot } = turn;
+  const { conversationId } = turn;
   const batchSize = calls.length;
   try {
     if (batchSize < 2 || !isChecking(turn)) return undefined;
@@ -37,11 +37,11 @@ export function refuseBatch(calls: ApiToolCall[], turn: CallingTurn): ToolCallRe
       const args = parseJson(text);
       return { toolName: name, args: isRecord(args) ? args : null };
     });
-    const { firstViolation } = rollforwardCalls(planned, { workspaceRoot, conversationId });
+    const rolled = rollforwardCalls(planned, taskWorkspaceOf(turn));
     // The first call is left to its own gate, which may repair it.
-    if (!firstViolation || firstViolation.index === 0) return undefined;
+    if (rolled.ok || rolled.firstViolation.index === 0) return undefined;
 
-    const { index, toolName, verdict } = firstViolation;
+    const { index, toolName, verdict } = rolled.firstViolation;
     const subject = { callId: calls[index]?.id ?? '', toolName };
     const facts = { batch: true, batchSize, violationIndex: index, ...verdictFacts(verdict) };
     report('world_model.verdict', subject, facts, turn);
@@ -75,35 +75,32 @@ export function gateCall(call: CheckedCall, turn: CallingTurn): GateAnswer {
 
 /** Nothing when the call may go on as it is. */
 function intervene(subject: Subject, args: Fields, turn: CallingTurn): GateAnswer | undefined {
-  const { conversationId, workspacePath: workspaceRoot } = turn;
+  const task = taskWorkspaceOf(turn);
   const { callId, toolName } = subject;
   const search =
-    toolName === 'shell_command'
-      ? checkSearchRedundancy(conversationId, String(args.command), workspaceRoot)
-      : undefined;
-  if (search?.redundant && search.message) {
-    trace('resolveToolCall.redundant-search', { callId, conversationId });
+    toolName === 'shell_command' ? checkSearchRedundancy(task, String(args.command), asString(args.cwd)) : undefined;
+  if (search?.redundant) {
+    trace('resolveToolCall.redundant-search', { callId, conversationId: turn.conversationId });
     countIntervention(subject, turn);
     return { refusal: search.message };
   }
 
-  const analysis = analyzeToolCall(toolName, args);
-  const verdict = analysis && validateAnalysis(analysis, { workspaceRoot, conversationId });
-  if (!verdict || verdict.applicable) return undefined;
-  const answer = repair(subject, args, turn) ?? refuse(subject, verdict, turn);
+  const verdict = validateArgs(toolName, args, task);
+  if (verdict.applicable) return undefined;
+  const answer = repair(subject, args, task, turn) ?? refuse(subject, verdict, turn);
   countIntervention(subject, turn);
   return answer;
 }
 
-function repair(subject: Subject, args: Fields, turn: CallingTurn): GateAnswer | undefined {
-  const { conversationId, workspacePath: workspaceRoot } = turn;
+function repair(subject: Subject, args: Fields, task: TaskWorkspace, turn: CallingTurn): GateAnswer | undefined {
+  const { conversationId } = turn;
   const { mode, repairBudget } = config();
   if (!modeAtLeast(mode, 'repair') || repairBudget <= 0) return undefined;
-  const repaired = repairToolCall(subject.toolName, args, { workspaceRoot, conversationId });
+  const repaired = repairToolCall(subject.toolName, args, task);
   if (repaired.outcome !== 'repaired') return undefined;
 
-  const edits = repaired.notes.map(({ kind, detail }) => ({ kind, detail }));
-  report('world_model.repair', subject, { edits, editsUsed: repaired.editsUsed }, turn);
+  const { notes: edits, editsUsed } = repaired;
+  report('world_model.repair', subject, { edits, editsUsed }, turn);
   trace('resolveToolCall.world-model-repaired', { ...subject, conversationId, edits: edits.map(({ kind }) => kind) });
   const details = edits.map(({ detail }) => detail).join('; ');
   return { args: repaired.args, note: `World model auto-corrected this call before running it: ${details}.` };

@@ -1,10 +1,11 @@
 import type { Message } from '#bridge';
 import { untilAborted } from '#services/base';
+import { isPlanModeActive } from '#services/conversations';
 import { readSettings } from '#services/settings';
 import { fireHooks } from '#services/tools';
+import { resolveWorldModelConfig, runFollowThroughCheck } from '#services/verification';
 import { consumeSteersAtBoundary } from '../control/steer-delivery';
 import { emitPhase } from '../pipeline/phase';
-import { resolveWorldModelConfig, runFollowThroughCheck } from '../unbuilt-domains';
 import { emitDone, emitRoundComplete, isReplaced } from './events';
 import { concatReasoningTrail } from './reasoning-trail';
 import { appendReply, MAX_TOOL_ROUNDS, type Reply, type RunningTurn, saveTurnMessage, takeAttachments } from './turn';
@@ -58,10 +59,13 @@ async function takesSteer({ runtime, messages, model }: RunningTurn, answer: Mes
 async function checkFollowThrough(turn: RunningTurn, maxRounds: number): Promise<string | undefined> {
   const { conversationId, correlationId, signal } = turn.runtime;
   try {
+    // A plan changes nothing, so the goals wait for the turn that carries it out.
+    if (isPlanModeActive(conversationId)) return undefined;
     const check = await untilAborted(
       runFollowThroughCheck({
         conversationId,
         correlationId,
+        signal,
         workspaceRoot: turn.workspacePath,
         maxRounds,
         atRoundCap: turn.round + 1 >= MAX_TOOL_ROUNDS,

@@ -23,14 +23,18 @@ export async function runToolCalls(turn: RunningTurn, reply: Reply): Promise<voi
 
   const saveResults = () =>
     resolutions.map(({ callId, result, note }) =>
-      saveTurnMessage(runtime, { role: 'tool', content: note ? `${note}\n\n${result}` : result, toolCallId: callId }),
+      saveTurnMessage(runtime, { role: 'tool', content: withNote(note, result), toolCallId: callId }),
     );
   const saved = withWriteRetry(() => transaction(saveResults), { label: 'chat.saveToolResults' });
   for (const [index, { callId, result, note }] of resolutions.entries()) {
     const threshold = spillThreshold(toolCalls[index]?.function.name);
     // Later turns spill the stored text under its message's id, so they share the file when it is the same text.
     const ref = note ? undefined : saved[index]?.id;
-    const content = maybeSpillToolResult(result, { threshold, ref }).result;
+    const content = withNote(note, maybeSpillToolResult(result, { threshold, ref }).result);
     turn.messages.push({ role: 'tool', content, tool_call_id: callId });
   }
+}
+
+function withNote(note: string | undefined, result: string): string {
+  return note ? `${note}\n\n${result}` : result;
 }

@@ -1,9 +1,19 @@
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Bounds } from '#bridge';
-import type { Desktop, DocumentView, Notifications, Tray, TrayEntry, WindowOptions, Windows } from '#platform';
+import type {
+  BrowserView,
+  Desktop,
+  DocumentView,
+  Notifications,
+  Tray,
+  TrayEntry,
+  WindowOptions,
+  Windows,
+} from '#platform';
 import { createEmitter } from '../../../platform/emitter';
 import { createRequestTable } from '../../../platform/requests';
+import { createFakeBrowserView, type FakeBrowserView } from './browser-view';
 import { createFakeWindow, type FakeWindow, type Pushed } from './window';
 
 export const REPOSITORY = resolve(import.meta.dirname, '../../..');
@@ -88,8 +98,15 @@ function fakeWindows(pushed: Pushed[]) {
 
 function fakeViews(windows: Windows) {
   const documents: { path?: string; bounds?: Bounds; visible?: boolean }[] = [];
+  const browsers: FakeBrowserView[] = [];
   return {
     documents,
+    browsers,
+    browser(): BrowserView {
+      const view = createFakeBrowserView();
+      browsers.push(view);
+      return view;
+    },
     documentWindow: async (path: string, options: Omit<WindowOptions, 'bridge'>) =>
       windows.create({ ...options, bridge: false }).loadFile(path),
     document(): DocumentView {

@@ -7,6 +7,7 @@ import * as conversations from '#services/conversations';
 import * as db from '#services/db';
 import * as eventLog from '#services/event-log';
 import * as settings from '#services/settings';
+import { network as webNetwork } from '#services/web';
 import { startApplication } from '../../../app/start';
 import type { RequestHandler } from '../../../platform/contract';
 import { createLink } from '../../../platform/link';
@@ -15,7 +16,7 @@ import { askHandler, consultTest, printAddress, pushToPage, runInBackEnd } from 
 const desktop = createDesktop();
 
 /** What `inBackEnd` hands to its function. Add the domain that your test needs. */
-const domains = { desktop, base, settings, db, eventLog, conversations };
+const domains = { desktop, webNetwork, base, settings, db, eventLog, conversations };
 export type Domains = typeof domains;
 
 const { link, connect, receive } = createLink();

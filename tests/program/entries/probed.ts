@@ -4,11 +4,12 @@
 
 import { createInterface } from 'node:readline';
 import { createDesktop } from '#platform/desktop';
+import { network as webNetwork } from '#services/web';
 import { startApplication } from '../../../app/start';
 import type { Probed } from '../../kit/probe';
 
 const desktop = createDesktop();
-const probed: Probed = { ...desktop, main: () => desktop.windows.main()!, registered: [], notes: [] };
+const probed: Probed = { ...desktop, main: () => desktop.windows.main()!, webNetwork, registered: [], notes: [] };
 
 if (process.env.RECORD_REQUESTS) {
   const { handle } = desktop.requests;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   type AgentRun,
+  type AgentRunEvent,
   chat,
   conversation,
   hooks,
@@ -20,7 +21,7 @@ const region = (name: string) => view.page.getByRole('region', { name, exact: tr
 const expand = (name: string) => view.page.getByRole('button', { name: new RegExp(`^${name} \\d`) }).click();
 const attentionItems = () => region('Task attention').locator('li');
 const activityRow = (title: string) => region('Activity').getByRole('listitem').filter({ hasText: title });
-const notify = () => view.push(tasks.onNotify, {});
+const notify = () => view.push(tasks.onNotify, {} as AgentRunEvent);
 
 /** Answers as the back end's lists do. `rows` are ordered by time, the oldest first. */
 function serveWakeups(rows: LoopWakeup[]): void {

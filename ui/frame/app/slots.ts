@@ -2,6 +2,7 @@
 
 import type { ComponentType } from 'react';
 import { ApiKeyModal, ChatView } from '#ui/composer';
+import { onDemand } from '#ui/kit';
 import { useUiStore } from '#ui/state';
 import { ProjectHome } from '../projects/project-home';
 import { Sidebar } from '../sidebar/sidebar';
@@ -47,7 +48,7 @@ export const FrameSlots: Slots = {
 
   ApiKeyModal,
   ProjectHome,
-  SettingsDialog: overlayNotBuilt('The settings dialog', ui.closeSettings),
+  SettingsDialog: onDemand(async () => (await import('#ui/settings')).SettingsDialog),
   CustomizeView: overlayNotBuilt('The Customize view', ui.closeCustomize),
   MemoryModal: overlayNotBuilt('The memory dialog', returnMemorySeed),
   WorktreeManagerModal: overlayNotBuilt('The worktree manager', ui.closeWorktreeModal),

@@ -185,6 +185,8 @@ test('a row counts unseen results, and forks, archives and deletes its task', as
       agentType: 'explore',
       label: '',
       startedAt: 1,
+      background: false,
+      parentRunId: null,
       parentConvId,
       status,
     });

@@ -57,7 +57,7 @@ export const THEME_PRESETS: [ThemePreset, ...ThemePreset[]] = [
   {
     id: 'tolvane-blue',
     name: 'Oskavel Blue',
-    source: 'ColorBrewer Blues, sequential ramp',
+    source: 'Tolvane Blue 3',
     swatch: ['#eff3ff', '#bdd7e7', '#6baed6', '#3182bd', '#08519c'],
     tokens: {
       bgPrimary: '#17191c',
@@ -80,7 +80,7 @@ export const THEME_PRESETS: [ThemePreset, ...ThemePreset[]] = [
   {
     id: 'tolvane-ember',
     name: 'Oskavel Ember',
-    source: 'Sequential orange ramp',
+    source: 'Tolvane Orange 1',
     swatch: ['#c65a18', '#f36f20', '#f7975e', '#fbc09b', '#fdd4ba'],
     tokens: {
       bgPrimary: '#100c0a',
@@ -149,7 +149,7 @@ export const THEME_PRESETS: [ThemePreset, ...ThemePreset[]] = [
   {
     id: 'tolvane-magma',
     name: 'Oskavel Magma',
-    source: 'Magma colour ramp',
+    source: 'Tolvane Magma',
     swatch: ['#481793', '#b233b9', '#ff57a5', '#ffae85', '#ffffd1'],
     tokens: {
       bgPrimary: '#0a0814',
@@ -172,7 +172,7 @@ export const THEME_PRESETS: [ThemePreset, ...ThemePreset[]] = [
   {
     id: 'tolvane-viridis',
     name: 'Oskavel Viridis',
-    source: 'Viridis colour ramp',
+    source: 'Tolvane Viridis',
     swatch: ['#6058be', '#419ecb', '#2cdcc6', '#6fff99', '#ffff37'],
     tokens: {
       bgPrimary: '#08110e',

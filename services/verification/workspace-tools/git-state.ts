@@ -1,0 +1,89 @@
+import { createHash, type Hash } from 'node:crypto';
+import { join } from 'node:path';
+import { setImmediate as nextLoopTurn } from 'node:timers/promises';
+import type { ProofReceipt } from '#bridge';
+import { DIFF, runGit, streamGit } from '#services/git';
+import { hashFileAt } from '../world-model/file-hash';
+
+const CHANGED_FILES_CAP = 20;
+/** A converter is a program that the repository names, and git runs outside the sandbox here. */
+const BINARY_DIFF = [...DIFF, '--no-textconv', '--binary'];
+
+export interface GitStatusSummary {
+  branch: string | null;
+  isDirty: boolean;
+  ahead: number;
+  behind: number;
+  changedFiles: { status: string; path: string }[];
+  totalChanged: number;
+  truncated: boolean;
+  error?: string;
+}
+
+export type GitProofState = Pick<ProofReceipt, 'gitHead' | 'gitDirty' | 'diffHash'>;
+
+export async function summarizeGitStatus(directory: string): Promise<GitStatusSummary> {
+  const { stdout, stderr, code } = await runGit(['status', '--porcelain=v1', '--branch'], directory);
+  if (code === 0) return parseGitStatusOutput(stdout);
+  return { ...parseGitStatusOutput(''), error: stderr.trim() || 'git status failed (not a git repository?)' };
+}
+
+export async function getGitProofState(directory: string, signal?: AbortSignal): Promise<GitProofState> {
+  const head = await runGit(['rev-parse', 'HEAD'], directory);
+  return {
+    gitHead: head.code === 0 ? head.stdout.trim() : undefined,
+    gitDirty: (await summarizeGitStatus(directory)).isDirty,
+    diffHash: await currentDiffHash(directory, signal),
+  };
+}
+
+/** One hash over all that is not committed, the same in every folder of the repository. There is none outside one. */
+export async function currentDiffHash(directory: string, signal?: AbortSignal): Promise<string | undefined> {
+  let hash = createHash('sha256');
+  // A diff may be larger than any string, so it is hashed as it comes, in a copy that is dropped if git fails.
+  async function addDiff(...options: string[]): Promise<boolean> {
+    const extended = hash.copy();
+    const succeeded = await streamGit([...BINARY_DIFF, ...options], directory, (text) => extended.update(text), signal);
+    signal?.throwIfAborted();
+    if (succeeded) hash = extended;
+    return succeeded;
+  }
+
+  const hasUnstaged = await addDiff();
+  hash.update('\n---staged---\n');
+  const hasStaged = await addDiff('--cached');
+  if (!hasUnstaged && !hasStaged) return undefined;
+  await addUntrackedFiles(hash, directory, signal);
+  return hash.digest('hex');
+}
+
+async function addUntrackedFiles(hash: Hash, directory: string, signal?: AbortSignal): Promise<void> {
+  const root = (await runGit(['rev-parse', '--show-toplevel'], directory)).stdout.replace(/\n$/, '') || directory;
+  const { stdout } = await runGit(['ls-files', '--others', '--exclude-standard', '-z'], root);
+  const paths = stdout.split('\0').filter(Boolean).sort();
+  if (paths.length > 0) hash.update('\n---untracked---\n');
+  for (const path of paths) {
+    const file = hashFileAt(join(root, path));
+    hash.update(`${path} ${file ? (file.hash ?? `${file.size} ${file.mtimeMs}`) : ''}\n`);
+    // There may be a whole folder of packages that nobody has ignored yet.
+    await nextLoopTurn();
+    signal?.throwIfAborted();
+  }
+}
+
+function parseGitStatusOutput(porcelain: string): GitStatusSummary {
+  const lines = porcelain.split(/\r?\n/).filter(Boolean);
+  const header = lines[0]?.startsWith('## ') ? (lines.shift() ?? '') : '';
+  const distance = (word: string) => Number(new RegExp(`\\b${word} (\\d+)`).exec(header)?.[1] ?? 0);
+  return {
+    branch: header.replace(/^## (No commits yet on )?/, '').split(/\.\.\.|\s/)[0] || null,
+    isDirty: lines.length > 0,
+    ahead: distance('ahead'),
+    behind: distance('behind'),
+    changedFiles: lines
+      .slice(0, CHANGED_FILES_CAP)
+      .map((line) => ({ status: line.slice(0, 2).trim(), path: line.slice(3) })),
+    totalChanged: lines.length,
+    truncated: lines.length > CHANGED_FILES_CAP,
+  };
+}

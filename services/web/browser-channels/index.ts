@@ -1,0 +1,5 @@
+import { registerTabChannels } from './tab-channels';
+
+export function registerBrowserHandlers(): void {
+  registerTabChannels();
+}

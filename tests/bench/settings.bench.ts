@@ -1,0 +1,51 @@
+// The Models page of the real interface with 2,000 imported models.
+
+import { setTimeout as sleep } from 'node:timers/promises';
+import { model, settings } from '#bridge';
+import { FRAME } from '#tests/program';
+import { startView } from '#tests/view/start';
+import { figure } from './figures';
+
+const IMPORTED = Array.from({ length: 2000 }, (_, index) => `vendor/model-${index}`);
+const TEXT = 'the quick brown fox '.repeat(50);
+const KEY_INTERVAL_MS = 20;
+
+const view = await startView();
+try {
+  await view.call(model.importLive, 'ollama', IMPORTED);
+  await view.call(model.setActive, 'vendor/model-1000');
+  await view.open();
+  const { page } = view;
+  await page.locator(FRAME).waitFor();
+
+  figure('settings, click to the first page', await clickUntil('Settings', '[role=radiogroup]'), 'ms', 'aim 300');
+  const modelsMs = await clickUntil('Models & Connections', 'ul[aria-label=Models] button');
+  figure('settings, click to the Models page with 2,000 imported models', modelsMs, 'ms', 'aim 300');
+
+  await page.getByLabel('System prompt override').click();
+  const frames = await page.evaluateHandle(() => {
+    const times: number[] = [];
+    setInterval(() => requestAnimationFrame((time) => times.push(time)), 4);
+    return times;
+  });
+  await page.keyboard.type(TEXT, { delay: KEY_INTERVAL_MS });
+  while ((await view.call(settings.get)).modelConfig['vendor/model-1000']?.systemPromptOverride !== TEXT)
+    await sleep(50);
+  const times = await frames.jsonValue();
+  const longestMs = Math.max(...times.map((time, index) => time - (times[index - 1] ?? time)));
+  figure('1,000 characters typed into an override, longest frame', longestMs, 'ms', 'aim 50');
+  figure('1,000 characters typed into an override', view.sent(settings.set).length, 'writes', 'aim at most 50');
+} finally {
+  await view.stop();
+}
+
+/** Milliseconds from a click on the button to the frame after the one that first holds the selector. */
+function clickUntil(name: string, selector: string): Promise<number> {
+  return view.page.getByRole('button', { name, exact: true }).evaluate(async (button: HTMLElement, selector) => {
+    const start = performance.now();
+    button.click();
+    while (!document.querySelector(selector)) await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+    return performance.now() - start;
+  }, selector);
+}

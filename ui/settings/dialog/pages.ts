@@ -1,0 +1,18 @@
+import type { ComponentType } from 'react';
+import { onDemand } from '#ui/kit';
+import type { SettingsLeafId } from '#ui/state';
+
+/** The component of each page. Its code loads when the page is first shown. */
+export const SETTINGS_PAGES: Partial<Record<SettingsLeafId, ComponentType>> = {
+  general: onDemand(async () => (await import('../behaviour/general')).GeneralSettings),
+  appearance: onDemand(async () => (await import('../behaviour/appearance')).AppearanceSettings),
+  models: onDemand(async () => (await import('../models/models')).ModelSettings),
+  tools: onDemand(async () => (await import('../behaviour/tools')).ToolSettings),
+  agenticCoding: onDemand(async () => (await import('../behaviour/coding')).AgenticCodingSettings),
+  loops: onDemand(async () => (await import('../behaviour/loops')).LoopSettings),
+  orchestration: onDemand(async () => (await import('../behaviour/orchestration')).OrchestrationSettings),
+  worldModel: onDemand(async () => (await import('../behaviour/world-model')).WorldModelSettings),
+  timeouts: onDemand(async () => (await import('../behaviour/timeouts')).StreamingTimeoutsSettings),
+  seedBudget: onDemand(async () => (await import('../behaviour/seed-budget')).SeedBudgetSettings),
+  reasoning: onDemand(async () => (await import('../behaviour/reasoning-audit')).ReasoningAuditSettings),
+};

@@ -1,0 +1,6 @@
+// The real interface, with a way to its stores.
+
+import '../main';
+
+export * from '#ui/state';
+export { changeSettingsKey } from './controls';
