@@ -1,5 +1,10 @@
 import { declarationsOf, exposed, unexposed } from '#bridge';
-import { registerAgentsHandlers, registerAsyncEventHandlers } from '#services/agents';
+import {
+  registerAgentsHandlers,
+  registerAsyncEventHandlers,
+  registerTasksHandlers,
+  registerWorkflowsHandlers,
+} from '#services/agents';
 import { handle } from '#services/base';
 import {
   registerArtifactHandlers,
@@ -12,13 +17,21 @@ import {
 import { registerPersistenceHandlers } from '#services/db';
 import { registerEventsHandlers } from '#services/event-log';
 import { registerMonitorHandlers, registerSnipHandlers, registerTerminalHandlers } from '#services/exec';
-import { registerMcpHandlers, registerSlashHandlers } from '#services/extensions';
+import {
+  registerCcSkillImportHandlers,
+  registerMcpHandlers,
+  registerPluginsHandlers,
+  registerSkillsHandlers,
+  registerSlashHandlers,
+} from '#services/extensions';
 import {
   registerFilesHandlers,
   registerGitHubHandlers,
   registerReviewHandlers,
   registerWorktreeHandlers,
 } from '#services/git';
+import { registerRagHandlers, registerResearchHandlers } from '#services/knowledge';
+import { registerAutomationsHandlers, registerLoopsHandlers } from '#services/loops';
 import { registerModelHandlers, registerSettingsHandlers } from '#services/providers';
 import { registerStatusLineHandlers } from '#services/settings';
 import {
@@ -53,6 +66,7 @@ const REQUEST_FAMILIES: (() => void)[] = [
   registerContractHandlers,
   registerSettingsHandlers,
   registerModelHandlers,
+  registerSkillsHandlers,
   registerMemoryHandlers,
   registerMcpHandlers,
   registerArtifactHandlers,
@@ -62,6 +76,7 @@ const REQUEST_FAMILIES: (() => void)[] = [
   registerReviewHandlers,
   registerWorktreeHandlers,
   registerHooksHandlers,
+  registerAutomationsHandlers,
   registerProjectsHandlers,
   registerToolsHandlers,
   registerPermissionsHandlers,
@@ -71,16 +86,23 @@ const REQUEST_FAMILIES: (() => void)[] = [
   registerPlanHandlers,
   registerGitHubHandlers,
   registerEventsHandlers,
+  registerRagHandlers,
   registerSlashHandlers,
+  registerPluginsHandlers,
   registerChaptersHandlers,
   registerMonitorHandlers,
+  registerTasksHandlers,
+  registerWorkflowsHandlers,
   registerAsyncEventHandlers,
   registerAgentsHandlers,
+  registerLoopsHandlers,
   registerNotificationsHandlers,
   registerSessionsMessagingHandlers,
   registerAskUserHandlers,
   registerStatusLineHandlers,
+  registerResearchHandlers,
   registerSnipHandlers,
+  registerCcSkillImportHandlers,
   registerPersistenceHandlers,
   registerAfterActionHandlers,
   registerHarnessRecsHandlers,

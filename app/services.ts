@@ -17,11 +17,33 @@ import {
 } from '#services/exec';
 import {
   ensureNodeReplDefaultServer,
+  initializePluginLoader,
+  initializeSkillLoader,
   initializeSlashCommandLoader,
   mcpManager,
+  shutdownPluginLoader,
+  shutdownSkillLoader,
   shutdownSlashCommandLoader,
 } from '#services/extensions';
 import { shutdownReviewWatcher } from '#services/git';
+import {
+  cancelAllResearchRuns,
+  getEmbeddingsService,
+  interruptIngests,
+  recoverIngests,
+  startVectorBackfill,
+} from '#services/knowledge';
+import {
+  abortAllLoopIterations,
+  getInFlightLoopWork,
+  getInFlightWakeupWork,
+  startAutomations,
+  startLoopController,
+  startLoopWakeups,
+  stopAutomations,
+  stopLoopController,
+  stopLoopWakeups,
+} from '#services/loops';
 import {
   fireHooks,
   getAskUserRuntime,
@@ -42,6 +64,8 @@ export const SERVICES: Service[] = [
   withStopper('periodic checkpoint', startPeriodicCheckpoint),
   withStopper('backup runner', () => startBackupRunner((message) => push(app.onWarning, { message }))),
   withStopper('sweeps', scheduleSweeps),
+  { name: 'Skill loader', start: initializeSkillLoader, stop: shutdownSkillLoader },
+  { name: 'Plugin loader', start: initializePluginLoader, stop: shutdownPluginLoader },
   { name: 'Snip filter loader', start: initializeFilterLoader, stop: shutdownFilterLoader },
   { name: 'turn recovery', opensDatabase: true, start: recoverTurnControlOnStartup },
   { name: 'agent run recovery', opensDatabase: true, start: recoverAgentRuns },
@@ -49,12 +73,20 @@ export const SERVICES: Service[] = [
   { name: 'Sessions FTS backfill', opensDatabase: true, start: backfillSearch },
   { name: 'Slash-command loader', start: initializeSlashCommandLoader, stop: shutdownSlashCommandLoader },
   { name: 'hooks', opensDatabase: true, start: () => void fireHooks('sessionStart') },
+  { name: 'automations', opensDatabase: true, start: startAutomations, drain: stopAutomations },
+  { name: 'loop wake-ups', opensDatabase: true, start: startLoopWakeups, drain: drainWakeups },
+  // Before the turns: an iteration has to learn that it is a quit that ends its turn.
+  { name: 'loop controller', opensDatabase: true, start: startLoopController, drain: drainLoops },
   { name: 'MCP', opensDatabase: true, start: ensureNodeReplDefaultServer, disconnect: mcpManager.shutdown },
   // The turns first: one that is not aborted yet would take the denial for the user's answer, and go on.
   { name: 'turns', drain: turnRuntimeRegistry.shutdown },
   { name: 'agent work', drain: shutdownAgentWork },
+  { name: 'research', drain: cancelAllResearchRuns },
   { name: 'approvals', drain: permissionsService.cancelAllPending },
   { ...withStopper('questions', startQuestions), drain: () => getAskUserRuntime().cancelAll() },
+  { name: 'ingests', opensDatabase: true, start: () => void recoverIngests(), drain: interruptIngests },
+  { ...withStopper('vector backfill', startVectorBackfill), opensDatabase: true },
+  { name: 'embeddings', stop: () => void getEmbeddingsService().dispose() },
   { name: 'artifact view', stop: destroyArtifactView },
   // Nothing waits for these three: a desktop can be slow to answer, or ask the user first.
   { name: 'tray', start: () => void initializeTray(), stop: destroyTray },
@@ -69,6 +101,17 @@ export const SERVICES: Service[] = [
   withStopper('debug trace', startDebugTrace),
   { name: 'database', stop: closeDbForGood },
 ];
+
+function drainWakeups(): Promise<void> | null {
+  stopLoopWakeups();
+  return getInFlightWakeupWork();
+}
+
+function drainLoops(): Promise<void> | null {
+  stopLoopController();
+  abortAllLoopIterations();
+  return getInFlightLoopWork();
+}
 
 function backfillSearch(): void {
   const { rebuilt, rows } = backfillSessionsFts();

@@ -1,10 +1,11 @@
 import { abortTaskWork } from '#services/agents';
 import { eventRecorder } from '#services/base';
-import { deletionCleanUps, forkCollections, runningTurns } from '#services/conversations';
+import { deletionCleanUps, forkCollections, goalLoopTransitionHandler, runningTurns } from '#services/conversations';
 import { recordEvent } from '#services/event-log';
 import { ptyKill, ptyListSessions } from '#services/exec';
 import { mcpManager } from '#services/extensions';
-import { attachText, copyAttachments } from '#services/knowledge';
+import { attachText, copyAttachments, deleteAbandonedCollections } from '#services/knowledge';
+import { steerGoalLoop } from '#services/loops';
 import { clearToolUnlockState, mcpTools, permissionsService } from '#services/tools';
 import { clearCapabilityTrackingForConversation, stopRunningTurn } from '#services/turns';
 import { clearGoalLedger, clearWorldModelBudget, clearWorldModelState } from '#services/verification';
@@ -14,6 +15,7 @@ import { closeTabsOf } from '#services/web';
 export function fillSlots(): void {
   eventRecorder.fill(recordEvent);
   forkCollections.fill({ copyAttachments, attachText });
+  goalLoopTransitionHandler.fill(steerGoalLoop);
   mcpTools.fill(mcpManager);
   runningTurns.fill({ stop: stopRunningTurn });
   // A domain that keeps something per task adds the function that drops it.
@@ -25,6 +27,7 @@ export function fillSlots(): void {
     clearWorldModelState,
     clearWorldModelBudget,
     clearGoalLedger,
+    deleteAbandonedCollections,
     closeTabsOf,
     (conversationId) => ptyListSessions(conversationId).forEach(ptyKill),
   ]);

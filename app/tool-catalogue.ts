@@ -1,4 +1,4 @@
-import { agentAdvisorTool, agentCritiqueTool, agentFanoutTool, multiAgentRunTool } from '#services/agents';
+import { agentAdvisorTool, agentCritiqueTool, agentFanoutTool, multiAgentRunTool, taskTools } from '#services/agents';
 import type { NativeTool } from '#services/base';
 import { artifactTools } from '#services/conversations';
 import {
@@ -10,8 +10,9 @@ import {
   shellOutputTool,
   shellStopTool,
 } from '#services/exec';
-import { mcpResourceTools } from '#services/extensions';
+import { mcpResourceTools, skillOpenTool } from '#services/extensions';
 import { pullRequestTools } from '#services/git';
+import { automationTools, goalLoopTools, loopTools } from '#services/loops';
 import {
   applyPatchTool,
   askUserQuestionTool,
@@ -32,6 +33,7 @@ import {
 import { interruptTaskTool, pushNotificationTool, sendToSessionTool, sendToTaskTool } from '#services/turns';
 import { verifyWorkspaceTool, workspaceContextTool } from '#services/verification';
 import {
+  browserDeveloperTools,
   browserTools,
   financeQuoteTool,
   frontendQaTool,
@@ -72,6 +74,7 @@ const TOOL_CATALOGUE: NativeTool[] = [
   workspaceContextTool,
   verifyWorkspaceTool,
   ...browserTools,
+  ...browserDeveloperTools,
   frontendQaTool,
   webSearchTool,
   webOpenTool,
@@ -88,14 +91,19 @@ const TOOL_CATALOGUE: NativeTool[] = [
   agentFanoutTool,
   agentCritiqueTool,
   agentAdvisorTool,
+  ...taskTools,
+  ...loopTools,
   pushNotificationTool,
   sendToTaskTool,
   interruptTaskTool,
   sendToSessionTool,
   readToolResultTool,
+  skillOpenTool,
   ...mcpResourceTools,
   ...artifactTools,
   ...pullRequestTools,
+  ...automationTools,
+  ...goalLoopTools,
 ];
 
 export function registerTools(): void {

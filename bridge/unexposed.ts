@@ -1,6 +1,6 @@
 import { event, request } from './declare';
 import type { ChatCompressedEvent } from './records/chat';
-import type { Fields } from './records/common';
+import type { LoopWakeup } from './records/loops';
 import type { AsyncEvent } from './records/notices';
 import type {
   ChangeContract,
@@ -28,8 +28,8 @@ export const unexposed = {
     drain: request<[conversationId: string], AsyncEvent[]>('async-events:drain', 1),
   },
   onChatCompressed: event<ChatCompressedEvent>('chat:compressed'),
-  onWakeupScheduled: event<Fields>('loop:wakeup:scheduled'),
-  onWakeupCancelled: event<Fields>('loop:wakeup:cancelled'),
-  onWakeupError: event<Fields>('loop:wakeup:error'),
+  onWakeupScheduled: event<LoopWakeup>('loop:wakeup:scheduled'),
+  onWakeupCancelled: event<{ id: string; cancelledAt: number }>('loop:wakeup:cancelled'),
+  onWakeupError: event<{ id: string; error: string }>('loop:wakeup:error'),
   onMonitorStopped: event<MonitorEvent>('monitor:stopped'),
 };

@@ -8,6 +8,11 @@ export function cutText(text: string, maxUnits: number): string {
   return text.slice(0, splitsSurrogatePair(text, maxUnits) ? maxUnits - 1 : maxUnits);
 }
 
+/** The text, or its first `maxUnits` and an ellipsis. */
+export function capText(text: string, maxUnits: number): string {
+  return text.length > maxUnits ? `${cutText(text, maxUnits)}…` : text;
+}
+
 /** Whether the offset lies between the two code units of one character, such as an emoji. */
 export function splitsSurrogatePair(text: string, offset: number): boolean {
   return (text.codePointAt(offset - 1) ?? 0) > 0xffff;

@@ -9,6 +9,7 @@ const UNBUNDLED = [
   '@napi-rs/keyring',
   'clipboardy',
   'quickjs-emscripten',
+  'onnxruntime-web',
   'x11',
   'dbus-native',
 ];

@@ -6,6 +6,7 @@ import { errorMessage, type ParseAnswer, type ParseInput, type ParseKind, type P
 const PARSERS: { [Kind in ParseKind]: (input: ParseInput<Kind>) => Promise<ParseOutput<Kind>> } = {
   pdf: async (input) => (await import('./parsers/pdf')).readPdf(input),
   docx: async (input) => (await import('./parsers/docx')).readDocx(input),
+  page: async (input) => (await import('./parsers/page')).readPage(input),
 };
 
 async function parse<Kind extends ParseKind>(kind: Kind, input: ParseInput<Kind>): Promise<ParseAnswer<Kind>> {

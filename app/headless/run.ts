@@ -1,5 +1,6 @@
 import { errorMessage } from '#services/base';
 import { getConversation } from '#services/conversations';
+import { getAutomation, runAutomation } from '#services/loops';
 import { addSingleReply } from '#services/turns';
 import type { HeadlessOptions } from './arguments';
 import type { HeadlessResult } from './result';
@@ -24,7 +25,14 @@ async function runConversationTurn(conversationId: string): Promise<HeadlessResu
   return { success: true, mode: 'conversation', conversationId, messageId, model: task.model, output, durationMs };
 }
 
-/** Automations are not built yet, so there is none to find. */
-async function runAutomationOnce(_automationId: string): Promise<HeadlessResult> {
-  throw new Error('automation not found');
+async function runAutomationOnce(automationId: string): Promise<HeadlessResult> {
+  const before = getAutomation(automationId);
+  if (!before) throw new Error('automation not found');
+  const start = performance.now();
+  const { status } = await runAutomation(automationId);
+  const durationMs = Math.round(performance.now() - start);
+  // The open program may have deleted it meanwhile.
+  const { label, lastResult } = getAutomation(automationId) ?? { label: before.label, lastResult: null };
+  if (status === 'failed') throw new Error(lastResult ?? '[error] unknown');
+  return { success: true, mode: 'automation', automationId, label, lastResult, durationMs };
 }

@@ -1,4 +1,4 @@
-import { unbuiltRequest } from '../declare';
+import { request } from '../declare';
 import type {
   Automation,
   AutomationInput,
@@ -8,10 +8,10 @@ import type {
 } from '../records/automations';
 
 export const automations = {
-  list: unbuiltRequest<[], Automation[]>('automations:list', 0),
-  create: unbuiltRequest<[input: AutomationInput], Automation>('automations:create', 1),
-  update: unbuiltRequest<[id: string, patch: AutomationPatch], Automation>('automations:update', 2),
-  delete: unbuiltRequest<[id: string], true>('automations:delete', 1),
-  runNow: unbuiltRequest<[id: string], AutomationRunOutcome>('automations:runNow', 1),
-  validateCron: unbuiltRequest<[expr: string], CronValidation>('automations:validateCron', 1),
+  list: request<[], Automation[]>('automations:list', 0),
+  create: request<[input: AutomationInput], Automation>('automations:create', 1),
+  update: request<[id: string, patch: AutomationPatch], Automation>('automations:update', 2),
+  delete: request<[id: string], true>('automations:delete', 1),
+  runNow: request<[id: string], AutomationRunOutcome>('automations:runNow', 1),
+  validateCron: request<[expr: string], CronValidation>('automations:validateCron', 1),
 };

@@ -1,6 +1,17 @@
-import { event, request, unbuiltRequest } from '../declare';
-import type { BrowserTabList, BrowserTabSummary, TabOwner } from '../records/browser';
-import type { Bounds, Fields } from '../records/common';
+import { event, request } from '../declare';
+import type {
+  AnnotationInput,
+  BrowserDeveloperSitePolicy,
+  BrowserDeveloperStatus,
+  BrowserTabList,
+  BrowserTabSummary,
+  ScreenshotEvidence,
+  TabOwner,
+} from '../records/browser';
+import type { Bounds } from '../records/common';
+
+/** Without an id, the active tab of the visible owner. */
+type DeveloperTab = { id?: string };
 
 export const browser = {
   setOwner: request<[args: { ownerId: TabOwner }], true>('browser:setOwner', 1),
@@ -14,13 +25,20 @@ export const browser = {
   setBounds: request<[args: Bounds], true>('browser:setBounds', 1),
   setVisible: request<[args: { visible: boolean; ownerId?: TabOwner }], true>('browser:setVisible', 1),
   listTabs: request<[args: { ownerId?: TabOwner }], BrowserTabList>('browser:listTabs', 1),
-  developerStatus: unbuiltRequest<[args: Fields]>('browser:developerStatus', 1),
-  developerSetEnabled: unbuiltRequest<[args: Fields]>('browser:developerSetEnabled', 1),
-  developerSetSitePolicy: unbuiltRequest<[args: Fields]>('browser:developerSetSitePolicy', 1),
-  developerAttach: unbuiltRequest<[args: Fields]>('browser:developerAttach', 1),
-  developerDetach: unbuiltRequest<[args: Fields]>('browser:developerDetach', 1),
-  developerCapture: unbuiltRequest<[args: Fields]>('browser:developerCapture', 1),
-  developerClear: unbuiltRequest<[args: Fields]>('browser:developerClear', 1),
+  developerStatus: request<[args: DeveloperTab], BrowserDeveloperStatus>('browser:developerStatus', 1),
+  developerSetEnabled: request<[args: { enabled: boolean }], BrowserDeveloperStatus>('browser:developerSetEnabled', 1),
+  /** `origin` is the site that the user was shown. The request fails when the tab has left it. */
+  developerSetSitePolicy: request<
+    [args: DeveloperTab & { decision: BrowserDeveloperSitePolicy; origin?: string }],
+    BrowserDeveloperStatus
+  >('browser:developerSetSitePolicy', 1),
+  developerAttach: request<[args: DeveloperTab], BrowserDeveloperStatus>('browser:developerAttach', 1),
+  developerDetach: request<[args: DeveloperTab], BrowserDeveloperStatus>('browser:developerDetach', 1),
+  developerCapture: request<
+    [args: DeveloperTab & { annotations?: AnnotationInput[] }],
+    { status: BrowserDeveloperStatus; evidence: ScreenshotEvidence }
+  >('browser:developerCapture', 1),
+  developerClear: request<[args: DeveloperTab], BrowserDeveloperStatus>('browser:developerClear', 1),
   onTabUpdated: event<BrowserTabSummary>('browser:tabUpdated'),
   onTabClosed: event<{ id: string; ownerId: TabOwner; activeTabId: string | null }>('browser:tabClosed'),
   onActiveTab: event<{ id: string | null; ownerId: TabOwner }>('browser:activeTab'),

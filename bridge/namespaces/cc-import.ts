@@ -1,9 +1,17 @@
-import { unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
+import { packedRequest, request } from '../declare';
+import type { CcEjectResult, CcImportResult, CcPluginBundle } from '../records/plugins';
+
+type DiscoverOptions = { extraRoots?: string[] };
 
 export const ccImport = {
-  discover: { ...unbuiltRequest<[opts?: Fields]>('ccImport:discover', 1), pack: (opts?: Fields) => [opts ?? {}] },
-  install: unbuiltRequest<[payload: Fields]>('ccImport:install', 1),
-  eject: unbuiltRequest<[payload: Fields]>('ccImport:eject', 1),
-  pickExtraRoot: unbuiltRequest<[]>('ccImport:pickExtraRoot', 0),
+  discover: packedRequest<[opts?: DiscoverOptions], [opts: DiscoverOptions], CcPluginBundle[]>(
+    'ccImport:discover',
+    (opts) => [opts ?? {}],
+  ),
+  install: request<[payload: { sourcePath: string; overwrite?: boolean }], CcImportResult>('ccImport:install', 1),
+  eject: request<[payload: { pluginId: string; skillSlug: string; overwrite?: boolean }], CcEjectResult>(
+    'ccImport:eject',
+    1,
+  ),
+  pickExtraRoot: request<[], string | null>('ccImport:pickExtraRoot', 0),
 };

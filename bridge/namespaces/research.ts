@@ -1,16 +1,21 @@
-import { event, unbuiltRequest } from '../declare';
-import type { Fields } from '../records/common';
-import type { ResearchReport } from '../records/knowledge';
-import type { ResearchEvent, ResearchProgress } from '../records/research';
+import { event, request } from '../declare';
+import type { ResearchArtifactEntry, ResearchReport } from '../records/knowledge';
+import type {
+  ActiveResearchRun,
+  DeepResearchOutcome,
+  ResearchEvent,
+  ResearchProgress,
+  ResearchStartRequest,
+} from '../records/research';
 
 export const research = {
-  start: unbuiltRequest<[request: Fields]>('research:start', 1),
-  cancel: unbuiltRequest<[runId: string]>('research:cancel', 1),
-  status: unbuiltRequest<[runId: string]>('research:status', 1),
-  list: unbuiltRequest<[]>('research:list', 0),
-  read: unbuiltRequest<[filename: string], ResearchReport>('research:read', 1),
-  download: unbuiltRequest<[filename: string]>('research:download', 1),
+  start: request<[request: ResearchStartRequest], { runId: string }>('research:start', 1),
+  cancel: request<[runId: string], { cancelled: boolean }>('research:cancel', 1),
+  status: request<[runId: string], ResearchProgress | null>('research:status', 1),
+  list: request<[], { activeRuns: ActiveResearchRun[]; artifacts: ResearchArtifactEntry[] }>('research:list', 0),
+  read: request<[filename: string], ResearchReport>('research:read', 1),
+  download: request<[filename: string], { saved: boolean; path?: string }>('research:download', 1),
   onProgress: event<ResearchProgress>('research:progress'),
-  onCompleted: event<ResearchEvent>('research:completed'),
+  onCompleted: event<DeepResearchOutcome>('research:completed'),
   onFailed: event<ResearchEvent & { error: string }>('research:failed'),
 };

@@ -1,10 +1,10 @@
-import { event, unbuiltRequest } from '../declare';
+import { event, request } from '../declare';
 import type { SkillInput, SkillRecord } from '../records/skills';
 
 export const skills = {
-  list: unbuiltRequest<[], SkillRecord[]>('skills:list', 0),
-  create: unbuiltRequest<[skill: SkillInput], SkillRecord>('skills:create', 1),
-  update: unbuiltRequest<[id: string, skill: SkillInput], null>('skills:update', 2),
-  delete: unbuiltRequest<[id: string], null>('skills:delete', 1),
+  list: request<[], SkillRecord[]>('skills:list', 0),
+  create: request<[skill: SkillInput], SkillRecord>('skills:create', 1),
+  update: request<[id: string, skill: SkillInput], null>('skills:update', 2),
+  delete: request<[id: string], null>('skills:delete', 1),
   onChanged: event<SkillRecord[]>('skills:changed'),
 };

@@ -30,6 +30,12 @@ export interface AgentRunFilter {
 
 export type AgentRunOutput = Pick<AgentRun, 'resultText' | 'error'>;
 
+export type TaskStopResult =
+  | { stopped: true; wasLive: true; childrenAborted: number }
+  // It was stored as running, but no work of this process stood behind it.
+  | { stopped: true; wasLive: false }
+  | { stopped: false; wasLive: false; status: AgentRunStatus };
+
 /** Sent when a run starts and when it ends. The optional fields belong to the end. */
 export interface AgentRunEvent
   extends Pick<AgentRun, 'agentType' | 'label' | 'parentConvId' | 'parentRunId' | 'status' | 'startedAt'> {

@@ -14,6 +14,9 @@ export interface AutomationRetryPolicy {
 
 export type AutomationTrigger = AutomationTiming & AutomationRetryPolicy;
 
+/** Runs the automations that name no model. */
+export const DEFAULT_AUTOMATION_MODEL = 'deepseek-v4-flash';
+
 export interface Automation {
   id: string;
   label: string;

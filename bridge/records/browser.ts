@@ -35,3 +35,51 @@ export interface SitePolicyResolution {
   decision: BrowserDeveloperSitePolicy;
   allowed: boolean;
 }
+
+export interface ObservationStatus {
+  targetId: string;
+  /** How often the tab's top frame has navigated since observation began. */
+  navigationId: number;
+  consoleCount: number;
+  networkCount: number;
+}
+
+/** A note on a place in a screenshot. Nothing is drawn on the image or the page. */
+export interface AnnotationInput {
+  label: string;
+  x: number;
+  y: number;
+  width?: number;
+  height?: number;
+  color?: string;
+}
+
+export interface ScreenshotAnnotation extends AnnotationInput {
+  id: string;
+  color: string;
+}
+
+export interface ScreenshotEvidence {
+  referenceId: string;
+  targetId: string;
+  url: string;
+  /** The PNG file. */
+  path: string;
+  bytes: number;
+  annotations: ScreenshotAnnotation[];
+  at: number;
+}
+
+export interface BrowserDeveloperStatus {
+  enabled: boolean;
+  tabId: string | null;
+  /** Of the document in the tab. During a load the address bar can be ahead of it. */
+  url: string | null;
+  origin: string | null;
+  /** "deny" where there is no origin. */
+  siteDecision: BrowserDeveloperSitePolicy;
+  session: CdpSessionSnapshot | null;
+  observation: ObservationStatus | null;
+  /** Oldest first. */
+  evidence: ScreenshotEvidence[];
+}

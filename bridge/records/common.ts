@@ -10,6 +10,8 @@ export interface Failure {
   rejection?: TurnControlRejection;
   /** Set when a terminal request found no running shell. */
   data?: false;
+  /** Set when a skill bundle was not imported because its plugin exists. */
+  bundleSkippedReason?: 'already-installed';
 }
 
 /** A record whose fields are not spelled out: foreign JSON, or a record of a domain that is not built yet. */

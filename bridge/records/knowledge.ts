@@ -19,6 +19,7 @@ export interface RagCollection extends RagCollectionInput {
 }
 
 export type RagSourceKind = 'file' | 'paste' | 'workspace' | 'skill' | 'memory' | 'planning';
+/** A "stale" document has been deleted, and only waits for its chunks to be cleared away. */
 export type RagDocumentStatus = 'queued' | 'loading' | 'chunking' | 'embedding' | 'ready' | 'error' | 'stale';
 
 export interface RagDocument {
@@ -83,11 +84,37 @@ export interface RagChunk extends RagPassage {
 }
 
 /** Names either a collection or a single document. */
-export interface RagAttachment {
+export interface RagAttachmentInput {
   conversationId: string;
   collectionId?: string;
   documentId?: string;
+}
+
+export interface RagAttachment extends RagAttachmentInput {
   attachedAt: number;
+}
+
+export interface RetrievedChunk extends Omit<RagPassage, 'startOffset' | 'endOffset'> {
+  chunkId: string;
+  documentId: string;
+  collectionId: string;
+  displayName: string;
+  sourcePath?: string;
+  /** `lex` is the BM25 value and `vec` the distance: in both, lower is better. In `fused`, higher is. */
+  scores: { lex?: number; vec?: number; fused: number };
+  /** Its position, from 1, in each of the two searches that found it. */
+  ranks: { lex?: number; vec?: number };
+}
+
+export interface RetrievalResult {
+  retrievalId: string;
+  /** Best first. */
+  results: RetrievedChunk[];
+  /** How many chunks were found by their words, and how many by meaning. */
+  lexHits: number;
+  vecHits: number;
+  fusedCount: number;
+  durationMs: number;
 }
 
 /** The file of one research report. */
@@ -118,5 +145,14 @@ export interface EmbedderCatalogEntry {
   license: string;
   description: string;
 }
+
+/** Asks the embeddings worker for a vector for each text. Without texts it only loads the model of that folder. */
+export interface EmbeddingRequest {
+  id: string;
+  folder: string;
+  texts: string[];
+}
+
+export type EmbeddingAnswer = { id: string; vectors: Float32Array[] } | { id: string; error: string };
 
 export const DEFAULT_EMBEDDER_ID = 'bge-small-en-v1.5';

@@ -1,3 +1,6 @@
+/** Begins the message of a wake-up. The rest of that line is the reason. */
+export const WAKEUP_PREFIX = '[scheduled wake-up]';
+
 export type LoopWakeupStatus = 'pending' | 'fired' | 'cancelled' | 'error';
 
 /** A prompt that is sent to a task at a later time. Times are epoch milliseconds. */
@@ -12,6 +15,13 @@ export interface LoopWakeup {
   /** When it fired, was cancelled or failed. */
   firedAt: number | null;
   error: string | null;
+}
+
+export interface LoopWakeupInput {
+  conversationId: string;
+  delaySeconds: number;
+  prompt: string;
+  reason?: string | null;
 }
 
 export interface LoopWakeupFilter {
@@ -81,4 +91,18 @@ export interface LoopBacklogItem {
   createdAt: number;
   startedAt: number | null;
   finishedAt: number | null;
+}
+
+/** One attempt at an iteration. */
+export interface LoopRun {
+  id: string;
+  loopId: string;
+  iteration: number;
+  backlogId: string | null;
+  startedAt: number;
+  finishedAt: number | null;
+  status: 'running' | 'done' | 'error' | 'timeout';
+  /** Estimated, and only for a run that is done. */
+  tokensUsed: number | null;
+  createdAt: number;
 }

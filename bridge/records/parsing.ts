@@ -6,6 +6,11 @@ export interface ParseJobs {
   /** The text of every page. Without `lineBreaks` the pieces of a page are joined by spaces. */
   pdf: { input: { path: string; lineBreaks: boolean }; output: string[] };
   docx: { input: { path: string }; output: string };
+  /** The main text of an HTML page. `contentType` is the header's value, or empty. */
+  page: {
+    input: { bytes: Uint8Array; contentType: string };
+    output: { text: string; title: string; byline?: string; publishedAt?: string };
+  };
 }
 
 export type ParseKind = keyof ParseJobs;

@@ -88,3 +88,19 @@ export interface SpawnedTask {
   worktreePath: string | null;
   branch: string | null;
 }
+
+export interface SpawnTaskInput {
+  sourceConversationId: string;
+  title: string;
+  prompt: string;
+  /** A summary in one line. */
+  tldr?: string | null;
+  /** The repository to make a worktree of; empty for none. Default: the source's folder, if it has a commit. */
+  cwd?: string;
+  /** Default: the source's. */
+  model?: string | null;
+}
+
+export interface SpawnTaskResult extends SpawnedTask {
+  prompt: string;
+}

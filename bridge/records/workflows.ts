@@ -47,7 +47,9 @@ export interface WorkflowAgentOutcome {
   error?: string;
 }
 
-export type WorkflowProgressEvent = { runId: string } & (
+export type WorkflowProgressEvent = { runId: string } & WorkflowProgress;
+
+export type WorkflowProgress =
   | { kind: 'started'; label?: string }
   | { kind: 'phase'; phase: string }
   | { kind: 'log'; message: string; phase?: string }
@@ -56,5 +58,4 @@ export type WorkflowProgressEvent = { runId: string } & (
   | ({ kind: 'agent:finish'; message?: 'cached' } & WorkflowAgentStep & WorkflowAgentOutcome)
   | { kind: 'tokens'; tier: string; tokensUsedEstimate: number; budgetByTier: Record<string, number> }
   | { kind: 'finished'; durationMs: number; finalResult?: unknown }
-  | { kind: 'errored'; error: string }
-);
+  | { kind: 'errored'; error: string };

@@ -6,3 +6,7 @@ export { recoverAgentRuns } from './runs/store';
 export { agentAdvisorTool } from './strategies/advisor';
 export { agentCritiqueTool } from './strategies/critique';
 export { agentFanoutTool } from './strategies/fanout';
+export { registerTasksHandlers } from './tasks/handlers';
+export { taskTools } from './tasks/tools';
+export { registerWorkflowsHandlers } from './workflows/library/handlers';
+export { startWorkflow } from './workflows/library/start';

@@ -14,6 +14,11 @@ export function writeJsonAtomic(path: string, value: unknown, options?: { mode?:
   writeFileAtomic(path, JSON.stringify(value, null, 2), options);
 }
 
+/** Throws the reader's or the parser's error. A byte-order mark does not matter. */
+export function readJsonFile(path: string): unknown {
+  return JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''));
+}
+
 /**
  * Reads a file that holds one JSON object; anything else is moved aside. No value means that the path is
  * free to be written. A file that cannot be read or moved is not an empty file, so that throws.

@@ -37,6 +37,11 @@ export function handle<Sent extends unknown[], Data>(
   });
 }
 
+/** For `handle`: describes a failure by its message, or by `fallback` when it has none. */
+export function messageOr(fallback: string): (error: unknown) => string {
+  return (error) => errorMessage(error) || fallback;
+}
+
 /** Pushes an event to the main window, the only one that can listen. Dropped while there is none. */
 export function push(event: PushedEvent<void>): void;
 export function push<Payload>(event: PushedEvent<Payload>, payload: NoInfer<Payload>): void;

@@ -7,7 +7,7 @@ import { workerPath } from './paths';
 import { withinLimit } from './until-aborted';
 
 const HEAP_LIMIT_MB = 1024;
-const TIME_LIMITS_S: Record<ParseKind, number> = { pdf: 120, docx: 120 };
+const TIME_LIMITS_S: Record<ParseKind, number> = { pdf: 120, docx: 120, page: 10 };
 
 /** Fails with the parser's message, or when memory or time runs out. The signal ends the thread at once. */
 export async function parseInWorker<Kind extends ParseKind>(

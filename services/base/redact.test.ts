@@ -12,6 +12,7 @@ test.each([
   ['{"password": "hun\\"ter2", "n": 1}', '{"password": "[redacted]", "n": 1}'],
   [`TOKEN="my secret: phrase" SECRET='two\nlines' ok`, `TOKEN="[redacted]" SECRET='[redacted]' ok`],
   ['{"body":"{\\"access_token\\":\\"a b\\"}"}', '{"body":"{\\"access_token\\":\\"[redacted]\\"}"}'],
+  [String.raw`{\"secret\":\"a\\\"b\\\\\",\"n\":1}`, String.raw`{\"secret\":\"[redacted]\",\"n\":1}`],
   ['cookie="cut off in the mid', 'cookie="[redacted]'],
   // The quote that ends the prompt looks like one that opens a value; the real secret must not slip out behind it.
   ['echo "Password: "; TOKEN="a b"', 'echo "Password: "[redacted]"[redacted]"'],

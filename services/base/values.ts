@@ -2,7 +2,7 @@
 
 import { asString, isRecord } from '#bridge';
 
-export { asString, cutText, errorMessage, isRecord, parseJson } from '#bridge';
+export { asString, capText, cutText, errorMessage, isRecord, parseJson } from '#bridge';
 
 /** The `code` of a system or SQLite error, such as "ENOENT" or "SQLITE_BUSY". */
 export function errorCode(error: unknown): string | undefined {
@@ -12,6 +12,12 @@ export function errorCode(error: unknown): string | undefined {
 /** The value rounded down when it is a finite number above 0. */
 export function asPositiveInt(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) && value > 0 ? Math.floor(value) : undefined;
+}
+
+/** A whole number within the bounds, rounded down; `fallback` for anything that is not a finite number. */
+export function clampInteger(value: unknown, fallback: number, min: number, max: number): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return fallback;
+  return Math.min(Math.max(Math.floor(value), min), max);
 }
 
 export function listOf(value: unknown): unknown[] {

@@ -17,13 +17,19 @@ export { listMemoryFiles } from './memory/queries';
 export { goalLoopTransitionHandler } from './plans/goal-loop';
 export { bindGoalLoop, createGoal, getGoal, listGoals, transitionGoal, updateGoal } from './plans/goals';
 export { registerPlanHandlers } from './plans/handlers';
+export { isOutOfBudget } from './plans/lifecycle';
 export { applyUpdatePlan, getPlanSnapshot } from './plans/steps';
 export { registerProjectsHandlers } from './projects/handlers';
 export { getProject } from './projects/projects';
 export { backfillSessionsFts } from './search/backfill';
 export { emitChatEvent } from './store/chat-events';
 export { createConversation, getConversation, listConversations } from './store/conversations';
-export { deleteConversation, deletionCleanUps } from './store/delete-conversation';
+export {
+  deleteConversation,
+  deleteConversationRows,
+  deletionCleanUps,
+  forgetConversation,
+} from './store/delete-conversation';
 export { getEffectiveMessages, getMessages } from './store/messages';
 export { drainPendingDocuments, pushPendingDocument } from './store/pending-documents';
 export { type NewMessage, saveMessage } from './store/save-message';

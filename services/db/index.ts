@@ -6,6 +6,7 @@ export { flushTrace, startDebugTrace, trace } from './debug-trace';
 export { isDbUnavailableError, isFtsSyntaxError } from './errors';
 export { registerPersistenceHandlers } from './persistence-handlers';
 export { runRetentionSweep } from './retention';
+export { VECTORS_SQL } from './schema/collections';
 export type { Db } from './sqlite';
 export { dbPath, trackDatabaseLoss } from './state';
 export { transaction } from './transaction';

@@ -1,6 +1,12 @@
+export { registerCcSkillImportHandlers } from './bundle-import/handlers';
 export { registerMcpHandlers } from './mcp/handlers/handlers';
 export { ensureNodeReplDefaultServer } from './mcp/manager/default-servers';
 export { type McpManager, mcpManager } from './mcp/manager/manager';
 export { mcpResourceTools } from './mcp/tools/resource-tools';
+export { registerPluginsHandlers } from './plugins/handlers';
+export { initializePluginLoader, shutdownPluginLoader } from './plugins/loader';
+export { registerSkillsHandlers } from './skills/handlers';
+export { getSkill, initializeSkillLoader, shutdownSkillLoader } from './skills/loader';
+export { skillOpenTool } from './skills/open-tool';
 export { registerSlashHandlers } from './slash-commands/handlers';
 export { initializeSlashCommandLoader, shutdownSlashCommandLoader } from './slash-commands/loader';

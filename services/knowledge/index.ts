@@ -1,2 +1,12 @@
 export { attachText } from './attach-text';
+export { deleteAbandonedCollections } from './conversation-collection';
+export { startVectorBackfill } from './embeddings/backfill';
+export { type EmbeddingsService, getEmbeddingsService } from './embeddings/service';
+export { interruptIngests, recoverIngests } from './ingest/jobs';
+export { registerRagHandlers } from './rag-handlers';
+export { registerResearchHandlers } from './research/handlers';
+export { type ResearchRoute, routeChatTurn } from './research/route';
+export { cancelAllResearchRuns, DeepResearchCancelledError, runDeepResearch } from './research/runs';
+export { NoSourcesError } from './research/stages';
+export { buildRetrievalBlock } from './retrieval/prompt-block';
 export { copyAttachments } from './store/attachments';

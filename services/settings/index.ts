@@ -1,5 +1,4 @@
 export { clearActiveWorkspace, getActiveWorkspace, setActiveWorkspace } from './active-workspace';
-export { FIXED_KEY_NAMES } from './key-names';
 export {
   deleteKey,
   getKey,

@@ -13,6 +13,8 @@ const UNLISTED_DEFAULTS = {
   webTools: {} as Fields,
   currentInfo: {} as Fields,
   imageGen: {} as Fields,
+  deepResearch: {} as Fields,
+  rag: {} as Fields,
 };
 
 type Settings = KnownSettings & typeof UNLISTED_DEFAULTS;

@@ -18,4 +18,5 @@ export { interruptTaskTool, pushNotificationTool, sendToSessionTool, sendToTaskT
 export { recoverTurnControlOnStartup } from './ledger/recovery';
 export { turnRuntimeRegistry } from './ledger/registry';
 export type { TurnRuntime } from './ledger/runtime';
+export { listTurns } from './ledger/turns';
 export { clearCapabilityTrackingForConversation } from './rounds/capability';

@@ -6,11 +6,13 @@ export { timeLookupTool } from './current-info/time';
 export { weatherLookupTool } from './current-info/weather';
 export { frontendQaTool } from './frontend-check/tool';
 export { imageEditTool, imageGenerateTool, imageVariationTool } from './images/tools';
+export { browserDeveloperTools } from './inspection/tools';
 export {
   DNS_LOOKUP_FAILED,
   fetchWithTimeout,
   REQUEST_TIMED_OUT,
   readCappedBody,
+  readCappedBytes,
   safeFetch,
   UnsafeUrlError,
 } from './net/guard';

@@ -1,7 +1,7 @@
-// The Models page of the real interface with 2,000 imported models.
+// The settings of the real interface with 2,000 imported models and 300 automations.
 
 import { setTimeout as sleep } from 'node:timers/promises';
-import { model, settings } from '#bridge';
+import { automations, model, settings } from '#bridge';
 import { FRAME } from '#tests/program';
 import { startView } from '#tests/view/start';
 import { figure } from './figures';
@@ -14,11 +14,16 @@ const view = await startView();
 try {
   await view.call(model.importLive, 'ollama', IMPORTED);
   await view.call(model.setActive, 'vendor/model-1000');
+  for (let index = 0; index < 300; index++) {
+    await view.call(automations.create, { label: `Automation ${index}`, prompt: TEXT, cron: '0 9 * * *' });
+  }
   await view.open();
   const { page } = view;
   await page.locator(FRAME).waitFor();
 
   figure('settings, click to the first page', await clickUntil('Settings', '[role=radiogroup]'), 'ms', 'aim 300');
+  const automationsMs = await clickUntil('Automations', 'ul[aria-label=Automations] button', 'tab');
+  figure('settings, click to the Automations page with 300 automations', automationsMs, 'ms', 'aim 300');
   const modelsMs = await clickUntil('Models & Connections', 'ul[aria-label=Models] button');
   figure('settings, click to the Models page with 2,000 imported models', modelsMs, 'ms', 'aim 300');
 
@@ -40,8 +45,8 @@ try {
 }
 
 /** Milliseconds from a click on the button to the frame after the one that first holds the selector. */
-function clickUntil(name: string, selector: string): Promise<number> {
-  return view.page.getByRole('button', { name, exact: true }).evaluate(async (button: HTMLElement, selector) => {
+function clickUntil(name: string, selector: string, role: 'button' | 'tab' = 'button'): Promise<number> {
+  return view.page.getByRole(role, { name, exact: true }).evaluate(async (button: HTMLElement, selector) => {
     const start = performance.now();
     button.click();
     while (!document.querySelector(selector)) await new Promise(requestAnimationFrame);

@@ -6,6 +6,7 @@ import { chat, conversation, type InputItem, permissions, settings, turn } from 
 import { startView } from '../kit/view/start';
 import { hold, type Reply, startScriptedProvider } from '../provider/server';
 import { figure, round } from './figures';
+import { longestPauseMs } from './pauses';
 
 const ROUNDS = 50;
 const CHUNKS_PER_SECOND = 500;
@@ -42,22 +43,6 @@ function scriptRounds(words: string[] = []): number[] {
 
 function medianRoundMs(arrivals: number[]): number {
   return median(arrivals.slice(1).map((at, n) => at - arrivals[n]!));
-}
-
-async function longestPauseMs(work: () => Promise<unknown>): Promise<number> {
-  await program.inBackEnd(() => {
-    const pauses = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 });
-    pauses.enable();
-    Reflect.set(globalThis, 'pauses', pauses);
-  });
-  // The monitor sees a pause only between two of its own ticks.
-  await sleep(5);
-  await work();
-  return program.inBackEnd(() => {
-    const pauses = Reflect.get(globalThis, 'pauses');
-    pauses.disable();
-    return pauses.max / 1e6;
-  });
 }
 
 /** The messages have 2,000 characters each, and all but the newest 200 are folded. */
@@ -99,7 +84,7 @@ async function roundsWithCommands(): Promise<void> {
 
 async function roundsUnderLoad(): Promise<void> {
   scriptRounds(Array.from({ length: 100 }, (_, n) => `${n} `));
-  const pause = await longestPauseMs(() => Promise.all([1, 2, 3, 4].map(async () => send(await newTask()))));
+  const pause = await longestPauseMs(program, () => Promise.all([1, 2, 3, 4].map(async () => send(await newTask()))));
   figure(
     `four turns of ${ROUNDS} rounds at ${CHUNKS_PER_SECOND} chunks a second, longest pause`,
     pause,
@@ -118,12 +103,12 @@ async function roundsWithImages(): Promise<void> {
     return ECHO;
   });
   let sent: Promise<unknown>;
-  const intake = await longestPauseMs(() => {
+  const intake = await longestPauseMs(program, () => {
     sent = send(task, images);
     return asked.wait;
   });
   figure('taking in a message with 10 MB of images, longest pause', intake, 'ms');
-  const pause = await longestPauseMs(() => sent);
+  const pause = await longestPauseMs(program, () => sent);
   const beside = `aim: 50; median round ${round(medianRoundMs(arrivals))} ms`;
   figure(`${ROUNDS} rounds with 10 MB of images, longest pause`, pause, 'ms', beside);
 }

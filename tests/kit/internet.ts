@@ -51,7 +51,7 @@ export function connectToInternet({ webNetwork }: { webNetwork: Network }, origi
   webNetwork.fetch = (url, init) => fetch(`${origin}/${encodeURIComponent(url)}`, { ...init, redirect: 'manual' });
 }
 
-async function startInternet() {
+export async function startInternet() {
   const requests: WebRequest[] = [];
   const routes: { prefix: string; answer: WebAnswer }[] = [];
   const server = createServer(async (incoming, response) => {

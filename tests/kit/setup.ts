@@ -1,5 +1,8 @@
 import { afterAll, afterEach, vi } from 'vitest';
 import { removeTempFolders } from './temp';
 
+// No test downloads an embedding model, nor does a program that it starts.
+process.env.HF_ENDPOINT = 'http://127.0.0.1:9';
+
 afterEach(() => void vi.useRealTimers());
 afterAll(removeTempFolders);

@@ -8,11 +8,6 @@ const declared = declarationsOf(exposed);
 
 /** The domains that are still to come, with the beginnings of their channels. One that is built leaves this list. */
 const AWAITED_DOMAINS = {
-  extensions: ['skills', 'plugins', 'ccImport'],
-  agents: ['tasks', 'workflows'],
-  loops: ['automations', 'loops'],
-  knowledge: ['rag', 'research'],
-  web: ['browser'],
 };
 
 /** The page with only its bridge: the interface would send requests of its own, and act on the events. */

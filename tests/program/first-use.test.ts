@@ -61,6 +61,8 @@ test.runIf(process.platform === 'linux').each(['dark', 'light'])(
       });
     if (mode === 'light') {
       await user.click('Set up a local model');
+      await user.page.getByRole('dialog', { name: 'Settings' }).waitFor();
+      await user.page.keyboard.press('Escape');
       await user.choose('View', 'Switch to light mode');
       await user.choose('Window', 'Reload');
     }

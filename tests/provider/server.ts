@@ -168,5 +168,7 @@ export function settingsFor(baseURL: string) {
       },
     ],
     defaultModel: MODEL_ID,
+    // Else every question would first be put to the model for routing, and use up a reply of the script.
+    deepResearch: { autoTrigger: false },
   };
 }

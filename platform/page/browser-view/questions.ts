@@ -21,7 +21,11 @@ export function createQuestions(root: ShadowRoot, keyboard: HTMLElement) {
         cover.remove();
       }
       cancelOpen = () => answer(null);
-      cover.addEventListener('keydown', ({ key }) => key === 'Escape' && answer(null));
+      cover.onkeydown = (event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        answer(null);
+      };
       root.append(cover);
       const first = build(answer, cover);
       // The user may be typing somewhere else.

@@ -14,6 +14,9 @@ const STATUS_OF: Record<GoalLifecycleStatus, GoalStatus> = {
   aborted: 'abandoned',
 };
 
+const OUT_OF_TOKENS = 'token-budget-exhausted';
+const OUT_OF_TIME = 'time-budget-exhausted';
+
 export function openGoal(input: NewGoal, now: number): Goal {
   const tokenBudget = countOrNull(input.tokenBudget, 'tokenBudget');
   const timeBudgetMs = countOrNull(input.timeBudgetMs, 'timeBudgetMs');
@@ -62,6 +65,10 @@ export function afterTransition(goal: Goal, request: GoalTransitionRequest, now:
 export function withRunningSpan(goal: Goal, now: number): Goal {
   const since = goal.lifecycleStatus === 'active' ? goal.activeSince : null;
   return { ...goal, elapsedMs: goal.elapsedMs + Math.max(0, now - (since ?? now)) };
+}
+
+export function isOutOfBudget({ blocker }: Goal): boolean {
+  return blocker === OUT_OF_TOKENS || blocker === OUT_OF_TIME;
 }
 
 function afterAction(goal: Goal, request: GoalTransitionRequest, now: number): Goal {
@@ -135,7 +142,7 @@ function applyBudgetBlock(goal: Goal, now: number): Goal {
   const outOfTokens = goal.tokenBudget !== null && goal.tokenUsed >= goal.tokenBudget;
   const outOfTime = goal.timeBudgetMs !== null && goal.elapsedMs >= goal.timeBudgetMs;
   if (!outOfTokens && !outOfTime) return goal;
-  const blocker = outOfTokens ? 'token-budget-exhausted' : 'time-budget-exhausted';
+  const blocker = outOfTokens ? OUT_OF_TOKENS : OUT_OF_TIME;
   return { ...accrued(goal, now), lifecycleStatus: 'blocked', blocker, lastActor: 'system', transitionReason: blocker };
 }
 

@@ -76,7 +76,7 @@ function filterConditions({ tab, projectId }: SessionFilter): string[] {
 
 function findCandidates(query: string): string[] {
   try {
-    return bestMatchingTasks(query);
+    return sharedSearch(query);
   } catch (error) {
     console.warn('[conversation-store] FTS query failed:', errorMessage(error));
     return getDb()
@@ -84,6 +84,20 @@ function findCandidates(query: string): string[] {
       .pluck()
       .all(`%${query.replace(/[\\%_]/g, '')}%`, MAX_LISTED);
   }
+}
+
+const lastSearch = new WeakMap<object, { key: string; tasks: string[] }>();
+
+/** The command menu lists three tabs for one query, and the back end stands still while it searches. */
+function sharedSearch(query: string): string[] {
+  const db = getDb();
+  // One number counts the writes of this connection, the other those of all others.
+  const writes = db.prepare('SELECT total_changes(), data_version FROM pragma_data_version').raw().get();
+  const key = JSON.stringify([query, writes]);
+  const last = lastSearch.get(db);
+  const tasks = last?.key === key ? last.tasks : bestMatchingTasks(query);
+  lastSearch.set(db, { key, tasks });
+  return tasks;
 }
 
 /** A task is as good as its best row. DISTINCT would keep any of its rows, and GROUP BY would read every match. */

@@ -23,11 +23,21 @@ const DEPENDENT_ROWS = [
  * Stop its turn first. That is also what ends a loop's iteration: the loops are gone before the goals are cleared.
  */
 export function deleteConversation(id: string): void {
+  deleteConversationRows(id);
+  forgetConversation(id);
+}
+
+/** The half of a deletion that can be part of a larger transaction. */
+export function deleteConversationRows(id: string): void {
   transaction((db) => {
     for (const rows of DEPENDENT_ROWS) deleteDependentRows(db, rows, id);
     db.prepare('DELETE FROM conversations WHERE id = ?').run(id);
     ftsDeleteAllForConversation(id);
   });
+}
+
+/** The half that no rollback undoes, and that therefore follows the commit. */
+export function forgetConversation(id: string): void {
   clearConversationState(id);
   for (const cleanUp of deletionCleanUps.get()) cleanUp(id);
 }

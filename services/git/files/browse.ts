@@ -1,9 +1,11 @@
-import type { Dirent } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { type Dirent, stat } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DirEntry, ProjectWalk } from '#bridge';
 
 const WALK_FILE_CAP = 5000;
+/** Between two batches the back end is free for other work. */
+const STAT_BATCH = 500;
 
 /** Dependencies, build results and the folders of tools. */
 const SKIP_DIRS = new Set([
@@ -15,11 +17,15 @@ const SKIP_DIRS = new Set([
 export async function listDir(folder: string): Promise<DirEntry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   entries.sort((a, b) => a.name.localeCompare(b.name));
-  const folders = entries
+  const listed = entries
     .filter(isShownFolder)
     .map(({ name }): DirEntry => ({ name, type: 'dir', path: join(folder, name) }));
-  const files = entries.filter((entry) => entry.isFile()).map(({ name }) => fileEntry(folder, name));
-  return [...folders, ...(await Promise.all(files))];
+  const files = entries.filter((entry) => entry.isFile());
+  for (let start = 0; start < files.length; start += STAT_BATCH) {
+    const batch = files.slice(start, start + STAT_BATCH).map(({ name }) => fileEntry(folder, name));
+    listed.push(...(await Promise.all(batch)));
+  }
+  return listed;
 }
 
 /** Depth first. Links are neither followed nor listed, and a folder that cannot be read is passed over. */
@@ -40,8 +46,8 @@ function isShownFolder(entry: Dirent): boolean {
   return entry.isDirectory() && !SKIP_DIRS.has(entry.name);
 }
 
-async function fileEntry(folder: string, name: string): Promise<DirEntry> {
+/** The `stat` with a callback is several times faster than the one with a promise. */
+function fileEntry(folder: string, name: string): Promise<DirEntry> {
   const path = join(folder, name);
-  const stats = await stat(path).catch(() => undefined);
-  return { name, type: 'file', path, size: stats?.size };
+  return new Promise((resolve) => stat(path, (_, stats) => resolve({ name, type: 'file', path, size: stats?.size })));
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { chunk } from './chunk';
+import { chunk as chunkLazily } from './chunk';
 
+const chunk = (...args: Parameters<typeof chunkLazily>) => [...chunkLazily(...args)];
 const DEFAULTS = { chunkSize: 800, chunkOverlap: 100 };
 const x = (length: number) => 'x'.repeat(length);
 const paragraphs = `${x(293)}\n\n`.repeat(5);
@@ -15,13 +16,14 @@ test.each([
   ['a short rest', x(849), 800, 0, '0-800'],
   ['an emoji across the limit', `${x(799)}😀${x(900)}`, 800, 100, '0-799 799-1599 1599-1701'],
   ['windows over the ceiling', x(4900), 3000, 100, '0-1500 1500-3000 3000-4900'],
-  ['an overlap beyond the size', `${x(29)} `.repeat(5), 90, 500, '0-90 30-120 60-150'],
+  ['an overlap beyond half the size', 'word '.repeat(40), 100, 95, '0-100 50-150 100-200'],
+  ['tiny pieces before a long one', `${'ab\n\n'.repeat(100)}${x(780)}`, 800, 100, '0-400 380-1180'],
   ['a size that holds no emoji', '😀'.repeat(50), 1, 0, ''],
 ])('%s', (_, text, chunkSize, chunkOverlap, ranges) => {
   const chunks = chunk({ text, sourceKind: 'paste' }, { chunkSize, chunkOverlap });
   expect(chunks.map(({ startOffset, endOffset }) => `${startOffset}-${endOffset}`).join(' ')).toBe(ranges);
-  for (const [index, { startOffset, endOffset, ...rest }] of chunks.entries()) {
-    expect(rest).toStrictEqual({ index, text: text.slice(startOffset, endOffset) });
+  for (const { startOffset, endOffset, ...rest } of chunks) {
+    expect(rest).toStrictEqual({ text: text.slice(startOffset, endOffset) });
   }
 });
 

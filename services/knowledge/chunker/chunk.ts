@@ -17,16 +17,15 @@ interface ChunkInput {
   page?: number;
 }
 
-interface ChunkOutput extends RagPassage {
-  index: number;
-}
-
-/** Cuts a text into overlapping passages, at the coarsest boundaries that fit. Very short ones are left out. */
-export function chunk(input: ChunkInput, options: ChunkOptions): ChunkOutput[] {
+/**
+ * Cuts a text into overlapping passages, at the coarsest boundaries that fit. Very short ones are left out.
+ * They come one by one, so that the caller can pause in a long text.
+ */
+export function* chunk(input: ChunkInput, options: ChunkOptions): Generator<RagPassage> {
   const { text, sourceKind, mime, page } = input;
   const chunkSize = Math.floor(options.chunkSize);
   if (!(chunkSize >= 1)) throw new Error('chunk: chunkSize must be at least 1');
-  if (typeof text !== 'string' || Math.min(text.length, chunkSize) < MIN_CHUNK_CHARS) return [];
+  if (typeof text !== 'string' || Math.min(text.length, chunkSize) < MIN_CHUNK_CHARS) return;
 
   const extension = input.extension?.toLowerCase() ?? '';
   const isMarkdown = mime === 'text/markdown' || MARKDOWN_EXTENSIONS.includes(extension);
@@ -35,14 +34,16 @@ export function chunk(input: ChunkInput, options: ChunkOptions): ChunkOutput[] {
   const lineFeeds = isCode ? findLineFeeds(text) : undefined;
   const halved = { chunkSize: Math.floor(chunkSize / 2), chunkOverlap: 0 };
 
-  return sections
-    .flatMap((section) => splitRecursively(section, { ...options, chunkSize }))
-    .flatMap((passage) => (passage.text.length > MAX_CHUNK_CHARS ? splitRecursively(passage, halved) : passage))
-    .filter((passage) => passage.text.length >= MIN_CHUNK_CHARS)
-    .map((passage, index) => ({
-      index,
-      ...passage,
-      ...(page !== undefined && { page }),
-      ...(lineFeeds && computeLineRange(lineFeeds, passage)),
-    }));
+  for (const section of sections) {
+    for (const window of splitRecursively(section, { ...options, chunkSize })) {
+      for (const passage of window.text.length > MAX_CHUNK_CHARS ? splitRecursively(window, halved) : [window]) {
+        if (passage.text.length < MIN_CHUNK_CHARS) continue;
+        yield {
+          ...passage,
+          ...(page !== undefined && { page }),
+          ...(lineFeeds && computeLineRange(lineFeeds, passage)),
+        };
+      }
+    }
+  }
 }

@@ -1,7 +1,9 @@
 import type { RagPassage } from '#bridge';
 
 export function findLineFeeds(text: string): number[] {
-  return Array.from(text.matchAll(/\n/g), ({ index }) => index);
+  const offsets: number[] = [];
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) offsets.push(at);
+  return offsets;
 }
 
 /** A line feed belongs to the line it ends, so a passage that ends with one does not reach into the next line. */

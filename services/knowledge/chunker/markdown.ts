@@ -4,8 +4,8 @@ import { type Section, splitAfter } from './split';
 const HEADING_MARKS = /^#{1,6}(?=[ \t](?!\r?\n|$))/;
 
 /** Each section begins with its heading; text before the first heading is a section without a path. */
-export function splitOnMarkdownHeadings(text: string): Section[] {
-  const starts: Omit<Section, 'text'>[] = [{ startOffset: 0 }];
+export function* splitOnMarkdownHeadings(text: string): Generator<Section> {
+  let section: Omit<Section, 'text'> = { startOffset: 0 };
   let trail: string[] = [];
   let fenced = false;
   let offset = 0;
@@ -13,14 +13,13 @@ export function splitOnMarkdownHeadings(text: string): Section[] {
     if (line.startsWith('```')) fenced = !fenced;
     const level = fenced ? undefined : HEADING_MARKS.exec(line)?.[0].length;
     if (level) {
+      yield { ...section, text: text.slice(section.startOffset, offset) };
       const parents = Array.from({ length: level - 1 }, (_, depth) => trail[depth] ?? '');
       trail = [...parents, line.slice(level).trim()];
       // Concatenation shares the titles, where `join` would copy a huge one for every heading below it.
-      starts.push({ startOffset: offset, headingPath: trail.reduce((path, title) => `${path} > ${title}`) });
+      section = { startOffset: offset, headingPath: trail.reduce((path, title) => `${path} > ${title}`) };
     }
     offset += line.length;
   }
-  return starts
-    .map((start, index) => ({ ...start, text: text.slice(start.startOffset, starts[index + 1]?.startOffset) }))
-    .filter((section) => section.text);
+  yield { ...section, text: text.slice(section.startOffset) };
 }

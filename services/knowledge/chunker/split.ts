@@ -8,32 +8,31 @@ export type Section = Pick<RagPassage, 'text' | 'startOffset' | 'headingPath'>;
 const DEFAULT_SEPARATORS = ['\n\n', '\n', '. ', ' '];
 
 /** Packs a section's pieces into windows that overlap by whole pieces. The chunk size must hold a surrogate pair. */
-export function splitRecursively(section: Section, { chunkSize, chunkOverlap }: ChunkOptions): RagPassage[] {
-  const cuts = [0];
-  const cutAt = (index: number) => cuts[index] ?? Number.POSITIVE_INFINITY;
-  for (const piece of cutIntoPieces(section.text, chunkSize, DEFAULT_SEPARATORS)) {
-    cuts.push(cutAt(cuts.length - 1) + piece.length);
-  }
+export function* splitRecursively(section: Section, { chunkSize, chunkOverlap }: ChunkOptions): Generator<RagPassage> {
+  // With more, a window would advance by as little as a word.
+  const overlap = Math.min(chunkOverlap, chunkSize / 2);
+  /** Where the pieces of the current window begin. */
+  const starts: number[] = [];
+  let end = 0;
+  const startOf = (piece: number) => starts[piece] ?? end;
+  const window = () => ({
+    ...section,
+    text: section.text.slice(startOf(0), end),
+    startOffset: section.startOffset + startOf(0),
+    endOffset: section.startOffset + end,
+  });
 
-  // A window reaches from one cut to another. Both only move forward, however large the overlap is.
-  const windows: RagPassage[] = [];
-  const last = cuts.length - 1;
-  let from = 0;
-  let to = 0;
-  while (to < last) {
-    const start = cutAt(from);
-    while (to < last && cutAt(to + 1) - start <= chunkSize) to++;
-    const end = cutAt(to);
-    windows.push({
-      ...section,
-      text: section.text.slice(start, end),
-      startOffset: section.startOffset + start,
-      endOffset: section.startOffset + end,
-    });
-    from++;
-    while (from < to && end - cutAt(from + 1) >= chunkOverlap) from++;
+  for (const { length } of cutIntoPieces(section.text, chunkSize, DEFAULT_SEPARATORS)) {
+    const overflows = () => end + length - startOf(0) > chunkSize;
+    if (overflows()) {
+      yield window();
+      // The next window keeps the fewest pieces that make up the overlap, or fewer when it has no room to go on.
+      while (starts.length > 0 && (overflows() || end - startOf(1) >= overlap)) starts.shift();
+    }
+    starts.push(end);
+    end += length;
   }
-  return windows;
+  if (end > 0) yield window();
 }
 
 /** Together the pieces are exactly the text: a separator stays with the piece before it. */

@@ -1,14 +1,11 @@
 // The settings file can be edited by hand, so these readers trust no value: what is malformed counts as absent.
 
-import type { ProviderDescriptor } from '#bridge';
+import { CUSTOM_PROVIDER_ID_RE, FIXED_KEY_NAMES, isHttpUrl, type ProviderDescriptor } from '#bridge';
 import { isRecord, trimmedText } from '#services/base';
-import { FIXED_KEY_NAMES, readSetting } from '#services/settings';
+import { readSetting } from '#services/settings';
 import { PROVIDERS } from './provider-table';
 
 const MIN_STREAM_INACTIVITY_MS = 5000;
-
-/** No colon: that keeps custom providers out of the key store's prefixed names, such as "web_search:brave". */
-const CUSTOM_PROVIDER_ID_RE = /^[a-z0-9][a-z0-9-]{0,63}$/;
 
 /** How long a stream may stay silent; 0 means for ever. */
 export function readStreamInactivityMs(): number {
@@ -39,8 +36,4 @@ export function readCustomProviderDescriptors(): Map<string, ProviderDescriptor>
 function isFreeProviderId(id: unknown): id is string {
   if (typeof id !== 'string' || !CUSTOM_PROVIDER_ID_RE.test(id)) return false;
   return !PROVIDERS.has(id) && !FIXED_KEY_NAMES.includes(id);
-}
-
-function isHttpUrl(value: unknown): value is string {
-  return typeof value === 'string' && /^https?:\/\//i.test(value);
 }

@@ -1,9 +1,9 @@
 import { lstatSync, readFileSync, symlinkSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { DEFAULT_APP_SETTINGS, model, settings } from '#bridge';
+import { DEFAULT_APP_SETTINGS, FIXED_KEY_NAMES, model, settings } from '#bridge';
 import { listEvents } from '#services/event-log';
-import { FIXED_KEY_NAMES, getKey, patchSettings, readSettings, setKey, settingsPath } from '#services/settings';
+import { getKey, patchSettings, readSettings, setKey, settingsPath } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import { useProvider } from '#tests/provider';
 import { registerModelHandlers } from '../models/handlers';

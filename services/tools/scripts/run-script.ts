@@ -5,12 +5,10 @@ import { randomUUID } from 'node:crypto';
 import { on } from 'node:events';
 import { MessageChannel, type MessagePort, Worker } from 'node:worker_threads';
 import type { HostCall, ScriptOrder, ScriptReport } from '#bridge';
-import { errorMessage, isRecord, listOf, parseJson, workerPath } from '#services/base';
+import { errorMessage, isRecord, listOf, MAX_TIMER_MS, parseJson, workerPath } from '#services/base';
 
 /** Threads whose script ended by itself are used again, because starting one takes far longer than a hook runs. */
 const MAX_IDLE_THREADS = 2;
-/** A longer delay would make a timer fire at once. */
-const MAX_TIMER_MS = 2 ** 31 - 1;
 
 export interface Script {
   /** The file name in the script's stack traces. */

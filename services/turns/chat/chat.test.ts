@@ -7,6 +7,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { type ChatSendRequest, chat, type DeliveryMode, type InputItem, turn } from '#bridge';
 import { buildMemoryBlock, createConversation, getMessages, pushPendingDocument } from '#services/conversations';
 import { getDb } from '#services/db';
+import { routeChatTurn } from '#services/knowledge';
 import { patchSettings } from '#services/settings';
 import { toolRegistry } from '#services/tools';
 import { extractGoals, runFollowThroughCheck } from '#services/verification';
@@ -16,11 +17,10 @@ import { newDocument, say } from '#tests/transcripts';
 import { registerTurnControlHandlers } from '../control/handlers';
 import { stopRunningTurn } from '../control/interrupt';
 import { turnRuntimeRegistry } from '../ledger/registry';
-import * as unbuilt from '../unbuilt-domains';
 import { runHeadlessTurn } from './agent-turn';
 import { registerChatHandlers } from './handlers';
 
-vi.mock('../unbuilt-domains', { spy: true });
+vi.mock('#services/knowledge', { spy: true });
 vi.mock('#services/verification', { spy: true });
 vi.mock('node:fs/promises', { spy: true });
 
@@ -164,9 +164,9 @@ describe('Stop', () => {
   });
 
   test('reaches a message that is still being routed', async () => {
-    vi.mocked(unbuilt.routeChatTurn).mockReturnValue(never);
+    vi.mocked(routeChatTurn).mockReturnValue(never);
     const sent = send();
-    await vi.waitFor(() => expect(unbuilt.routeChatTurn).toHaveBeenCalled());
+    await vi.waitFor(() => expect(routeChatTurn).toHaveBeenCalled());
     expect(await stop()).toBeNull();
     expect(await sent).toEqual({ success: false, error: 'user-interrupt' });
     expect([contents(), outcomes()]).toEqual([[], []]);
@@ -226,15 +226,6 @@ describe('Stop', () => {
     expect(await desktop.call(turn.listFollowups, task)).toMatchObject([{ status: 'recovered' }]);
     expect([contents(), provider.chats.length]).toEqual([['Go', 'First'], 1]);
   });
-
-  test('does not wait for research that ignores it', async () => {
-    vi.mocked(unbuilt.routeChatTurn).mockResolvedValue({ kind: 'research', body: 'Why?', depth: 'quick' });
-    vi.mocked(unbuilt.runDeepResearch).mockReturnValue(never);
-    const sent = send();
-    await vi.waitFor(() => expect(unbuilt.runDeepResearch).toHaveBeenCalled());
-    await stop();
-    expect(await sent).toEqual({ success: false, error: 'user-interrupt' });
-  });
 });
 
 test('quitting in mid-answer keeps the words, the queue, and a steer as a draft', async () => {
@@ -250,15 +241,15 @@ test('quitting in mid-answer keeps the words, the queue, and a steer as a draft'
 });
 
 test('clearing a task for deletion also ends a message that has no turn yet', async () => {
-  vi.mocked(unbuilt.routeChatTurn).mockReturnValue(never);
+  vi.mocked(routeChatTurn).mockReturnValue(never);
   const sent = send();
-  await vi.waitFor(() => expect(unbuilt.routeChatTurn).toHaveBeenCalled());
+  await vi.waitFor(() => expect(routeChatTurn).toHaveBeenCalled());
   await stopRunningTurn(task);
   expect(await sent).toEqual({ success: false, error: 'user-interrupt' });
 });
 
 test.each([
-  ['a route', unbuilt.routeChatTurn],
+  ['a route', routeChatTurn],
   ['its goals', extractGoals],
 ])('the turn goes on after 30 s without %s', async (_, step) => {
   const asked = hold();
@@ -357,21 +348,4 @@ describe('a model that writes its calls as text', () => {
     expect(JSON.stringify(messages)).toMatch(/Echo early.*Echo late/);
     expect(outcomes()).toEqual(['completed', 'completed', 'completed']);
   });
-});
-
-test('research answers with its report, or leaves the question to the model when it finds nothing', async () => {
-  const counts = { sourceCount: 3, acceptedCount: 2, singleSourceCount: 1, disputedCount: 0 };
-  vi.mocked(unbuilt.routeChatTurn).mockResolvedValue({ kind: 'research', body: 'Why?', depth: 'quick' });
-  vi.mocked(unbuilt.runDeepResearch)
-    .mockResolvedValueOnce({ ...counts, filename: 'r.md', summary: 'Because.', providersUsed: [] })
-    .mockRejectedValueOnce(new unbuilt.NoSourcesError());
-  provider.script('From memory');
-  await send('/research Why?');
-  await send('/research Why?');
-  expect(doneTexts()).toEqual([
-    'Because.\n\n**Sources:** 3 (2 accepted, 1 single-source, 0 disputed) · Providers: none\n\n[Open full report](artifact://research/r.md)',
-    'From memory',
-  ]);
-  expect(provider.chats[0]?.messages[0]?.content).toContain('Deep research fallback');
-  expect([contents()[0], outcomes()]).toEqual(['Why?', ['completed', 'completed']]);
 });

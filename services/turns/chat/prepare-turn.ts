@@ -1,8 +1,10 @@
 // Gathers what the first round of a turn needs: history, system prompt, tools and goals.
 
-import type { ModelDescriptor } from '#bridge';
+import { type ModelDescriptor, typedTextOf } from '#bridge';
 import { withinLimit } from '#services/base';
 import { buildChaptersBlock, buildMemoryBlock, buildMemoryIndexBlock, getTaskWorkspace } from '#services/conversations';
+import { getSkill } from '#services/extensions';
+import { buildRetrievalBlock } from '#services/knowledge';
 import { type ApiMessage, chatOnce, resolveModel } from '#services/providers';
 import { readSetting, readSettings } from '#services/settings';
 import {
@@ -20,7 +22,6 @@ import { type ActiveSkill, buildSystemPrompt } from '../context/system-prompt';
 import type { TurnRuntime } from '../ledger/runtime';
 import { buildDispatchTools } from '../rounds/tool-lists';
 import type { RunningTurn } from '../rounds/turn';
-import { getSkillContent, listSkills } from '../unbuilt-domains';
 import { loadModelConfig, mergeAgenticSkillIds } from './settings';
 
 const GOAL_EXTRACTION_LIMIT_MS = 30_000;
@@ -29,18 +30,19 @@ export interface TurnRequest {
   conversationId: string;
   model: string;
   activeSkillIds?: string[];
-  /** The user's request as text, for the hooks and the goal extraction. */
+  /** The user's request as text, for the hooks, the search in attached documents and the goal extraction. */
   promptBody?: string;
   /** The user's message in provider form, images included. It stands last, in place of its stored row. */
   injectedUserMessage?: { messageId: string; apiMessage: ApiMessage };
 }
 
 export async function prepareTurn(request: TurnRequest, runtime: TurnRuntime): Promise<RunningTurn> {
-  const { conversationId, model, injectedUserMessage: injected } = request;
+  const { conversationId, model, promptBody = '', injectedUserMessage: injected } = request;
+  const documentsBlock = await buildRetrievalBlock(conversationId, typedTextOf(promptBody), runtime.signal);
   const descriptor = resolveModel(model);
   const history = loadHistory(conversationId, descriptor).filter(({ id }) => id !== injected?.messageId);
   const workspacePath = getTaskWorkspace(conversationId);
-  const systemPrompt = composeSystemPrompt(request, descriptor, workspacePath);
+  const systemPrompt = composeSystemPrompt(request, descriptor, workspacePath, documentsBlock);
   const tools = buildDispatchTools(conversationId, descriptor.provider);
   await extractTurnGoals(request, runtime, workspacePath);
 
@@ -61,7 +63,12 @@ export async function prepareTurn(request: TurnRequest, runtime: TurnRuntime): P
   };
 }
 
-function composeSystemPrompt(request: TurnRequest, descriptor: ModelDescriptor, workspacePath: string): string {
+function composeSystemPrompt(
+  request: TurnRequest,
+  descriptor: ModelDescriptor,
+  workspacePath: string,
+  documentsBlock: string,
+): string {
   const { conversationId, model, activeSkillIds = [] } = request;
   return buildSystemPrompt({
     modelId: model,
@@ -70,6 +77,7 @@ function composeSystemPrompt(request: TurnRequest, descriptor: ModelDescriptor, 
     agentsMd: readAgentsMd(workspacePath),
     ...readMemoryBlocks(),
     taskNotificationsBlock: buildTaskNotificationsBlock(drainAsyncEventsForPrompt(conversationId)),
+    documentsBlock,
     chaptersBlock: buildChaptersBlock(conversationId),
     skills: loadSkills(mergeAgenticSkillIds(activeSkillIds)),
     lazySkillBodies: readSetting('toolSurface') === 'lazy',
@@ -87,12 +95,7 @@ export function readMemoryBlocks(): { memoryBlock?: string; memoryIndexBlock?: s
 }
 
 function loadSkills(ids: string[]): ActiveSkill[] {
-  const skills = ids.length > 0 ? listSkills() : [];
-  return ids.flatMap((id) => {
-    const skill = skills.find((skill) => skill.id === id);
-    const content = skill && getSkillContent(id);
-    return content ? [{ ...skill, content }] : [];
-  });
+  return ids.flatMap((id) => getSkill(id) ?? []).filter(({ content }) => content !== '');
 }
 
 /** Notes what the request asks for, so that the follow-through check can hold the answer to it. */

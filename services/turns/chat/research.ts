@@ -1,20 +1,19 @@
 // A message may go to deep research instead of an ordinary turn.
 
-import { chat } from '#bridge';
-import { untilAborted, withinLimit } from '#services/base';
+import { chat, type DeepResearchOutcome, USER_INTERRUPT } from '#bridge';
+import { errorMessage, withinLimit } from '#services/base';
 import { emitChatEvent, isPlanModeActive } from '#services/conversations';
+import {
+  DeepResearchCancelledError,
+  NoSourcesError,
+  type ResearchRoute,
+  routeChatTurn,
+  runDeepResearch,
+} from '#services/knowledge';
 import type { TurnRuntime } from '../ledger/runtime';
 import { emitPhase } from '../pipeline/phase';
 import { emitDone } from '../rounds/events';
 import { saveTurnMessage } from '../rounds/turn';
-import {
-  NoSourcesError,
-  type ResearchReport,
-  type ResearchRoute,
-  readDeepResearchSettings,
-  routeChatTurn,
-  runDeepResearch,
-} from '../unbuilt-domains';
 
 const ROUTING_LIMIT_MS = 30_000;
 
@@ -27,15 +26,14 @@ const NO_SOURCES_NOTICE = [
 
 /** Null when the router fails or takes too long. */
 export async function findRoute(
-  conversationId: string,
-  text: string,
+  typedText: string,
+  message: { conversationId: string; correlationId: string; taskModel: string; hasAttachments: boolean },
   stop: AbortSignal,
 ): Promise<ResearchRoute | null> {
   try {
-    const { autoTrigger, classifierModel: modelOverride } = readDeepResearchSettings();
-    const planMode = isPlanModeActive(conversationId);
+    const planMode = isPlanModeActive(message.conversationId);
     return await withinLimit(ROUTING_LIMIT_MS, stop, (signal) =>
-      routeChatTurn(text, { autoTrigger, planMode, modelOverride, signal }),
+      routeChatTurn(typedText, { ...message, planMode, signal }),
     );
   } catch (error) {
     stop.throwIfAborted();
@@ -44,33 +42,41 @@ export async function findRoute(
   }
 }
 
-/** False when nothing was found: a notice then tells the model to answer by itself. */
+/** False when the model is to answer by itself: nothing was found, or a run failed that the user had not asked for. */
 export async function answerByResearch(
   runtime: TurnRuntime,
   model: string,
-  { body: question, depth }: ResearchRoute & { kind: 'research' },
+  { body: question, depth, forced }: ResearchRoute & { kind: 'research' },
 ): Promise<boolean> {
   const { conversationId, correlationId, signal: abortSignal } = runtime;
+  let report: DeepResearchOutcome;
   try {
-    const research = runDeepResearch({ question, depth, conversationId, correlationId, abortSignal });
-    const report = await untilAborted(research, abortSignal);
-    const message = saveTurnMessage(runtime, { role: 'assistant', content: formatReport(report), model });
-    emitPhase(conversationId, 'done');
-    emitDone(message);
-    return true;
+    report = await runDeepResearch({ question, depth, conversationId, correlationId, taskModel: model, abortSignal });
   } catch (error) {
-    if (!(error instanceof NoSourcesError)) throw error;
-    const content = `${NO_SOURCES_NOTICE}\n\nSearch provider trail:\n${error.summary}`;
-    saveTurnMessage(runtime, { role: 'system', content, model });
-    emitChatEvent(chat.onError, {
-      conversationId,
-      error: 'Research cascade returned no sources — falling back to model knowledge.',
-    });
+    // The Cancel button of the run ends its turn as Stop does.
+    if (error instanceof DeepResearchCancelledError) runtime.abort(USER_INTERRUPT);
+    abortSignal.throwIfAborted();
+    if (error instanceof NoSourcesError) leaveNoSourcesNotice(runtime, model, error);
+    else if (forced) throw error;
+    else console.warn('[chat] research failed; falling back to normal flow:', errorMessage(error));
     return false;
   }
+  const message = saveTurnMessage(runtime, { role: 'assistant', content: formatReport(report), model });
+  emitPhase(conversationId, 'done');
+  emitDone(message);
+  return true;
 }
 
-function formatReport(report: ResearchReport): string {
+function leaveNoSourcesNotice(runtime: TurnRuntime, model: string, { summary }: NoSourcesError): void {
+  const content = `${NO_SOURCES_NOTICE}\n\nSearch provider trail:\n${summary}`;
+  saveTurnMessage(runtime, { role: 'system', content, model });
+  emitChatEvent(chat.onError, {
+    conversationId: runtime.conversationId,
+    error: 'Research cascade returned no sources — falling back to model knowledge.',
+  });
+}
+
+function formatReport(report: DeepResearchOutcome): string {
   const counts = `${report.acceptedCount} accepted, ${report.singleSourceCount} single-source, ${report.disputedCount} disputed`;
   return [
     report.summary,

@@ -1,9 +1,10 @@
 // A user's message becomes a stored message and a running turn. The request stays open until that turn has ended.
 
 import { randomUUID } from 'node:crypto';
-import { type ChatSendResult, TURN_ALREADY_ACTIVE } from '#bridge';
+import { type ChatSendResult, type InputItem, TURN_ALREADY_ACTIVE } from '#bridge';
 import { errorMessage } from '#services/base';
 import { createConversation, getConversation } from '#services/conversations';
+import type { ResearchRoute } from '#services/knowledge';
 import { saveStructuredUserMessage } from '../context/user-content';
 import { finalizeTurn } from '../control/finalize';
 import { whileStoppable } from '../control/interrupt';
@@ -11,14 +12,13 @@ import { type PreparedTurnInput, prepareSteerInput } from '../control/prepare-in
 import { turnRuntimeRegistry } from '../ledger/registry';
 import type { TurnRuntime } from '../ledger/runtime';
 import { emitError, isReplaced, recordChatError } from '../rounds/events';
-import type { ResearchRoute } from '../unbuilt-domains';
 import { dispatchQueuedFollowUpAfterCompletedTurn, runHeadlessTurn, startTurn } from './agent-turn';
 import { answerByResearch, findRoute } from './research';
 import { endStatusOf } from './unanswered';
 import { type ValidChatSend, validateChatSendRequest } from './validate-send';
 
 interface RoutedMessage {
-  /** Without a routing prefix. */
+  /** What was typed, without a routing prefix. */
   text: string;
   prepared?: PreparedTurnInput;
   route?: ResearchRoute | null;
@@ -36,7 +36,7 @@ export async function sendMessage(rawRequest: unknown): Promise<ChatSendResult> 
     const message = await whileStoppable(conversationId, async (stop) => {
       // A turn that was stopped a moment ago may still have words to save, and they come before this message.
       await turnRuntimeRegistry.whenIdle(conversationId);
-      return routeMessage(conversationId, request, stop);
+      return routeMessage({ conversationId, correlationId }, request, stop);
     });
 
     // Nothing waits from here to the start of the turn, so no other message can come in between.
@@ -60,16 +60,27 @@ function requireIdleTask(conversationId: string): void {
   if (turnRuntimeRegistry.lookupActive(conversationId)) throw new Error(TURN_ALREADY_ACTIVE);
 }
 
-/** A message with an image is never research. */
-async function routeMessage(conversationId: string, request: ValidChatSend, stop: AbortSignal): Promise<RoutedMessage> {
-  const { content, input, model } = request;
-  const prepared = input && (await prepareSteerInput(input, model));
-  if (input?.some(({ type }) => type !== 'text')) return { text: content, prepared };
+/** Only what the user typed is routed. In an input it comes first, and every further item is an attachment. */
+async function routeMessage(
+  ids: { conversationId: string; correlationId: string },
+  { content, input, model }: ValidChatSend,
+  stop: AbortSignal,
+): Promise<RoutedMessage> {
+  const prepare = (items: InputItem[]) => input && prepareSteerInput(joinedIfAllText(items), model);
+  const items = input ?? [{ type: 'text', text: content }];
+  const [first, ...attachments] = items;
+  if (first?.type !== 'text') return { text: content, prepared: await prepare(items) };
 
-  const route = await findRoute(conversationId, prepared?.displayContent ?? content, stop);
-  if (!route) return { text: content, prepared };
-  const text = route.kind === 'research' ? route.body : route.content;
-  return { text, route, prepared: input && (await prepareSteerInput([{ type: 'text', text }], model)) };
+  // When nothing was typed, the first item is an attachment too.
+  const hasAttachments = attachments.length > 0 || !content.trim();
+  const route = await findRoute(first.text, { ...ids, taskModel: model, hasAttachments }, stop);
+  const text = route?.body ?? first.text;
+  return { text, route, prepared: await prepare([{ type: 'text', text }, ...attachments]) };
+}
+
+function joinedIfAllText(items: InputItem[]): InputItem[] {
+  if (!items.every((item) => item.type === 'text')) return items;
+  return [{ type: 'text', text: items.map(({ text }) => text).join('\n\n') }];
 }
 
 async function answer(runtime: TurnRuntime, request: ValidChatSend, messageId: string, message: RoutedMessage) {

@@ -18,6 +18,7 @@ export interface SystemPromptInput {
   memoryIndexBlock?: string;
   taskNotificationsBlock?: string;
   chaptersBlock?: string;
+  documentsBlock?: string;
   skills?: ActiveSkill[];
   /** Lists the skills by description, for the model to open when it needs them. */
   lazySkillBodies?: boolean;
@@ -36,6 +37,8 @@ export function buildSystemPrompt(input: SystemPromptInput): string {
     input.taskNotificationsBlock?.trim(),
     input.chaptersBlock?.trim(),
     ...skills.map(input.lazySkillBodies ? lazySkillBlock : skillBlock),
+    // Last, because it changes with every message: providers cache what comes before.
+    input.documentsBlock,
   ]
     .filter(Boolean)
     .join('\n\n');

@@ -13,7 +13,7 @@ import {
 import { executeBrowserOpen } from './open';
 import { READ_KINDS } from './page-scripts';
 
-const TAB_ID = { type: 'string', description: 'The id of one of this task’s tabs. Default: the active tab.' };
+export const TAB_ID = { type: 'string', description: 'The id of one of this task’s tabs. Default: the active tab.' };
 
 /** Makes a handler that sees the tabs of the calling task, and no others. */
 export function forCallingTask<Args>(

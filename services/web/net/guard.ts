@@ -89,7 +89,11 @@ export function fetchWithTimeout<Result>(
 }
 
 /** The first `maxBytes` as UTF-8, whatever character set is declared. The rest is never downloaded. */
-export async function readCappedBody({ body }: Response, maxBytes: number): Promise<string> {
+export async function readCappedBody(response: Response, maxBytes: number): Promise<string> {
+  return new TextDecoder().decode(await readCappedBytes(response, maxBytes));
+}
+
+export async function readCappedBytes({ body }: Response, maxBytes: number): Promise<Uint8Array> {
   const chunks: Uint8Array[] = [];
   let bytes = 0;
   for await (const chunk of body ?? []) {
@@ -97,7 +101,7 @@ export async function readCappedBody({ body }: Response, maxBytes: number): Prom
     bytes += chunk.length;
     if (bytes >= maxBytes) break;
   }
-  return new TextDecoder().decode(Buffer.concat(chunks, Math.min(bytes, maxBytes)));
+  return Buffer.concat(chunks, Math.min(bytes, maxBytes));
 }
 
 /** A body that nobody reads holds its connection. */

@@ -2,6 +2,7 @@
 // INSTALL_FOLDER names another folder to serve the built interface from.
 
 import { createDesktop } from '#platform/desktop';
+import * as agents from '#services/agents';
 import * as base from '#services/base';
 import * as conversations from '#services/conversations';
 import * as db from '#services/db';
@@ -16,7 +17,7 @@ import { askHandler, consultTest, printAddress, pushToPage, runInBackEnd } from 
 const desktop = createDesktop();
 
 /** What `inBackEnd` hands to its function. Add the domain that your test needs. */
-const domains = { desktop, webNetwork, base, settings, db, eventLog, conversations };
+const domains = { desktop, webNetwork, base, settings, db, eventLog, conversations, agents };
 export type Domains = typeof domains;
 
 const { link, connect, receive } = createLink();

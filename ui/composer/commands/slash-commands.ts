@@ -85,9 +85,11 @@ async function loop(taskId: DraftOwner, rest: string): Promise<boolean> {
 async function sendStored(taskId: DraftOwner, word: string, rest: string, onSend: (prompt: string) => void) {
   const { text } = draftOf(taskId);
   const command = await useSlashCommandsStore.getState().resolve(word.slice(1), rest);
-  if (!command) return toast.error(`Unknown slash command: ${word}`);
+  // The back end understands this prefix itself.
+  const prompt = command?.prompt ?? (word === '/research' ? text.trim() : undefined);
+  if (prompt === undefined) return toast.error(`Unknown slash command: ${word}`);
   // A prompt goes to the open task, and takes all that its draft holds by then.
-  if (chat().activeConversationId === taskId && draftOf(taskId).text === text) onSend(command.prompt);
+  if (chat().activeConversationId === taskId && draftOf(taskId).text === text) onSend(prompt);
   else toast.warning(`${word} was not sent, because the task or the text changed meanwhile.`);
 }
 

@@ -1,10 +1,10 @@
 // What Enter does: a follow-up, a memory, a command or a prompt. The text leaves the draft only once it has arrived.
 
 import { useRef, useState } from 'react';
+import { PLAN_PREAMBLE } from '#bridge';
 import {
   type DraftOwner,
   draftOf,
-  PLAN_PREAMBLE,
   toast,
   useChatStore,
   useComposerStore,

@@ -114,7 +114,10 @@ test('an old run that still runs can be watched and stopped, and a late answer d
   let delayed = false;
   const later = Array.from({ length: 30 }, (_, number) => agentRun(`Later ${number}`));
   serveRuns([run, ...later], () => (delayed ? late.wait : undefined));
-  view.answer(tasks.stop, () => Object.assign(run, { status: 'aborted' }));
+  view.answer(tasks.stop, () => {
+    run.status = 'aborted';
+    return { stopped: true, wasLive: false } as const;
+  });
   await open();
   await expand('Activity');
   await activityRow('Long search').hover();

@@ -5,6 +5,7 @@ import {
   chat,
   clipboard,
   conversation,
+  type DeepResearchOutcome,
   memory,
   model,
   notifications,
@@ -282,7 +283,7 @@ describe('notices', () => {
     const run = { runId: 'run', conversationId: 'task' };
     const stored = () =>
       view.inPage(({ useResearchRunsStore }) => useResearchRunsStore.getState().byConversation.task!.snapshot);
-    await view.push(research.onCompleted, run);
+    await view.push(research.onCompleted, run as DeepResearchOutcome);
     await view.push(research.onProgress, { ...(await stored()), stage: 'cancelled' });
     await view.push(research.onFailed, { ...run, error: 'Cancelled' });
     expect(await stored()).toMatchObject({ stage: 'cancelled' });

@@ -1,7 +1,6 @@
 // What stands in the slots of views that do not exist yet.
 
 import { useEffect } from 'react';
-import { Button, StateLine } from '#ui/kit';
 import { toast } from '#ui/state';
 
 /** Closes itself at once: left open unseen, an overlay would keep Escape from stopping a turn. */
@@ -13,15 +12,4 @@ export function overlayNotBuilt(what: string, close: () => void) {
     }, []);
     return null;
   };
-}
-
-export function PanelNotBuilt({ onCollapse }: { onCollapse(): void }) {
-  return (
-    <StateLine fill>
-      <p>This panel is not built yet.</p>
-      <Button variant="secondary" size="sm" onClick={onCollapse}>
-        Close panel
-      </Button>
-    </StateLine>
-  );
 }

@@ -3,12 +3,13 @@
 import type { ComponentType } from 'react';
 import { ApiKeyModal, ChatView } from '#ui/composer';
 import { onDemand } from '#ui/kit';
+import { QuickOpenPalette, ToolsPanel, WorkflowPalette } from '#ui/panels';
 import { useUiStore } from '#ui/state';
 import { ProjectHome } from '../projects/project-home';
 import { Sidebar } from '../sidebar/sidebar';
 import { TerminalDock } from '../terminal/terminal-dock';
 import { Titlebar } from '../titlebar/titlebar';
-import { overlayNotBuilt, PanelNotBuilt } from './not-built';
+import { overlayNotBuilt } from './not-built';
 
 interface Slots {
   Titlebar: ComponentType<{ onSettingsClick(): void }>;
@@ -43,7 +44,7 @@ export const FrameSlots: Slots = {
   Titlebar,
   Sidebar,
   ChatView,
-  ToolsPanel: PanelNotBuilt,
+  ToolsPanel,
   TerminalDock,
 
   ApiKeyModal,
@@ -52,6 +53,6 @@ export const FrameSlots: Slots = {
   CustomizeView: overlayNotBuilt('The Customize view', ui.closeCustomize),
   MemoryModal: overlayNotBuilt('The memory dialog', returnMemorySeed),
   WorktreeManagerModal: overlayNotBuilt('The worktree manager', ui.closeWorktreeModal),
-  QuickOpenPalette: overlayNotBuilt('The file search', ui.closeQuickOpen),
-  WorkflowPalette: overlayNotBuilt('The command menu', ui.closeWorkflowPalette),
+  QuickOpenPalette,
+  WorkflowPalette,
 };

@@ -1,7 +1,7 @@
 // What the back end has to tell the user, and what happens in a task outside its turns.
 
 import type { AsyncEventNotice, Off } from '#bridge';
-import { toast, useChatStore, useInlineNoticesStore } from '#ui/state';
+import { request, toast, useChatStore, useInlineNoticesStore } from '#ui/state';
 
 const BACKGROUND_TOAST_MS = 6000;
 
@@ -22,7 +22,16 @@ export function wireNotices(): Off[] {
       if (isOpenTask(wakeup.conversationId)) void reloadMessages(wakeup.conversationId);
       void loadConversations();
     }),
+    loops.onLoopEvent(({ channel, payload }) => {
+      if (channel === 'loop:iteration:start') void showIterationPrompt(payload.id);
+    }),
   ];
+}
+
+/** An iteration has added its prompt to the loop's task. */
+async function showIterationPrompt(loopId: string): Promise<void> {
+  const loop = await request(window.api.loops.getLoop(loopId));
+  if (loop.success && loop.data) await useChatStore.getState().reloadMessages(loop.data.conversationId);
 }
 
 /** A line in its task's transcript, and a toast when that task is not in view. */

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useRef } from 'react';
+import { StatusDot } from '../feedback/badge';
 import { takesKey } from '../keys';
 import { classes } from '../styling';
 import { IconButton } from './button';
@@ -8,7 +9,7 @@ import styles from './tabs.module.css';
 interface TabsProps {
   /** The name of the tab list. */
   label: string;
-  tabs: readonly { id: string; label: string; title?: string }[];
+  tabs: readonly { id: string; label: string; title?: string; loading?: boolean }[];
   activeId: string | null | undefined;
   onSelect(id: string): void;
   onClose(id: string): void;
@@ -16,11 +17,14 @@ interface TabsProps {
   idPrefix?: string;
   /** The element id of the panel that shows the active tab. */
   panelId?: string;
+  /** In place of "Close <label> tab". */
+  closeLabel?: string;
   className?: string;
 }
 
 /** Things that are open and can be closed, by their cross or with Delete. */
-export function Tabs({ label, tabs, activeId, onSelect, onClose, idPrefix, panelId, className }: TabsProps) {
+export function Tabs(props: TabsProps) {
+  const { label, tabs, activeId, onSelect, onClose, idPrefix, panelId, closeLabel, className } = props;
   const ownPrefix = useId();
   const list = useRef<HTMLDivElement>(null);
   const activeIndex = tabs.findIndex((tab) => tab.id === activeId);
@@ -39,6 +43,7 @@ export function Tabs({ label, tabs, activeId, onSelect, onClose, idPrefix, panel
     >
       {tabs.map((tab, index) => (
         <div key={tab.id} className={styles.tab}>
+          {tab.loading && <StatusDot tone="accent" pulse label="Loading" className={styles.loading} />}
           <button
             type="button"
             role="tab"
@@ -53,7 +58,12 @@ export function Tabs({ label, tabs, activeId, onSelect, onClose, idPrefix, panel
           >
             {tab.label}
           </button>
-          <IconButton icon={X} size="sm" label={`Close ${tab.label} tab`} onClick={() => onClose(tab.id)} />
+          <IconButton
+            icon={X}
+            size="sm"
+            label={closeLabel ?? `Close ${tab.label} tab`}
+            onClick={() => onClose(tab.id)}
+          />
         </div>
       ))}
     </div>

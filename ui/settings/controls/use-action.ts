@@ -4,7 +4,7 @@ import type { IpcResult } from '#bridge';
 import { confirmAction, controlsIn } from '#ui/kit';
 import { requestOrToast, toast } from '#ui/state';
 
-interface Change<Data> {
+export interface Change<Data = unknown> {
   /** A question to ask first. */
   confirm?: string;
   request(): Promise<IpcResult<Data>>;
@@ -48,7 +48,15 @@ export function useAction() {
     return run(key, work, confirm);
   }
 
-  return { run, send, isBusy: (key: string) => busyKeys.includes(key), anyBusy: busyKeys.length > 0 };
+  const isBusy = (key: string) => busyKeys.includes(key);
+  const anyBusy = busyKeys.length > 0;
+
+  /** The props of a button among several that run one at a time: busy for its own action, disabled for another's. */
+  function button(key: string, available = true) {
+    return { busy: isBusy(key), disabled: !isBusy(key) && (anyBusy || !available) };
+  }
+
+  return { run, send, isBusy, anyBusy, button };
 }
 
 /**
@@ -64,10 +72,16 @@ function noteFocus(): () => void {
   const row = origin.closest('[data-row]');
   const placeFromEnd = row ? controlsIn(row).indexOf(origin) - controlsIn(row).length : 0;
   const neighbours = [row?.nextElementSibling, row?.previousElementSibling];
+  const text = origin.textContent;
+
+  function sameButtonIn(other: Element) {
+    const candidates = controlsIn(other);
+    return candidates.find((control) => text && control.textContent === text) ?? candidates.at(placeFromEnd);
+  }
 
   return () => {
     if (!page.isConnected || !focusIsLost(page)) return;
-    const inNeighbours = neighbours.map((other) => other?.matches('[data-row]') && controlsIn(other).at(placeFromEnd));
+    const inNeighbours = neighbours.map((other) => other?.matches('[data-row]') && sameButtonIn(other));
     for (const control of [...(row?.isConnected ? [] : inNeighbours), ...before, page]) {
       if (control) control.focus();
       if (document.activeElement === control && !focusIsLost(page)) return;

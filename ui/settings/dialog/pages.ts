@@ -5,10 +5,16 @@ import type { SettingsLeafId } from '#ui/state';
 /** The component of each page. Its code loads when the page is first shown. */
 export const SETTINGS_PAGES: Partial<Record<SettingsLeafId, ComponentType>> = {
   general: onDemand(async () => (await import('../behaviour/general')).GeneralSettings),
+  automations: onDemand(async () => (await import('../automations/automations')).AutomationsSettings),
   appearance: onDemand(async () => (await import('../behaviour/appearance')).AppearanceSettings),
   models: onDemand(async () => (await import('../models/models')).ModelSettings),
+  api: onDemand(async () => (await import('../keys/api-keys')).ApiKeySettings),
+  webTools: onDemand(async () => (await import('../services/web-tools')).WebToolsSettings),
+  currentInfo: onDemand(async () => (await import('../services/current-info')).CurrentInfoSettings),
+  imageGen: onDemand(async () => (await import('../services/image-generation')).ImageGenSettings),
   tools: onDemand(async () => (await import('../behaviour/tools')).ToolSettings),
   agenticCoding: onDemand(async () => (await import('../behaviour/coding')).AgenticCodingSettings),
+  hooks: onDemand(async () => (await import('../hooks/hooks')).HooksSettings),
   loops: onDemand(async () => (await import('../behaviour/loops')).LoopSettings),
   orchestration: onDemand(async () => (await import('../behaviour/orchestration')).OrchestrationSettings),
   worldModel: onDemand(async () => (await import('../behaviour/world-model')).WorldModelSettings),

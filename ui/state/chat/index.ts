@@ -1,7 +1,7 @@
 export { type NewAttachment, updateOwnerAttachments } from './attachments';
 export { followChatEvents, useChat } from './events';
 export type { FollowUpOutcome } from './follow-ups';
-export { followUpText, PLAN_PREAMBLE, replaceFollowUpText, withoutPlanPreamble } from './input';
+export { followUpText, replaceFollowUpText } from './input';
 export type { ArtifactActivity, RunPhase } from './record';
 export { reportChatError } from './send';
 export { type ChatStore, useChatStore } from './store';

@@ -1,12 +1,7 @@
 // How the composer's text and attachments become the input of a turn, and how the typed text is found in it again.
 
-import { type ComposerAttachment, type InputItem, MAX_INPUT_ITEM_CHARS, type Message } from '#bridge';
+import { type ComposerAttachment, type InputItem, MAX_INPUT_ITEM_CHARS, type Message, typedTextOf } from '#bridge';
 
-/** Goes in front of the prompt that begins a task in plan mode, with its empty line. */
-export const PLAN_PREAMBLE =
-  '[PLAN MODE — produce a plan first, list assumptions and steps, then await my confirmation before executing.]\n\n';
-
-const BLOCK_START = /\n\n\[(?:Attachment |Indexed corpus:|Indexing |PDF )/;
 const FENCE = '```';
 
 /** The typed text, then one item for each attachment. Throws when an attachment cannot be sent. */
@@ -71,16 +66,12 @@ export function replaceFollowUpText(input: InputItem[], text: string): InputItem
   return index < 0 ? [{ type: 'text', text }, ...input] : input.with(index, { type: 'text', text });
 }
 
-export function withoutPlanPreamble(prompt: string): string {
-  return prompt.startsWith(PLAN_PREAMBLE) ? prompt.slice(PLAN_PREAMBLE.length) : prompt;
-}
-
 /** What the user typed, newest first. */
 export function getRecentUserPromptsFrom(messages: Message[], limit = 50): string[] {
   const prompts: string[] = [];
   for (const { role, content } of messages.toReversed()) {
     if (prompts.length >= limit) break;
-    const typed = role === 'user' && withoutPlanPreamble(content).split(BLOCK_START, 1)[0]?.trim();
+    const typed = role === 'user' && typedTextOf(content);
     if (typed) prompts.push(typed);
   }
   return prompts;

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ComposerAttachment, FollowUp, Message, ToolCallRecord } from '#bridge';
+import { PLAN_PREAMBLE } from '#bridge';
 import { file } from './fixtures/chat-view';
-import { buildCanonicalFollowUpInput, getRecentUserPromptsFrom, PLAN_PREAMBLE } from './input';
+import { buildCanonicalFollowUpInput, getRecentUserPromptsFrom } from './input';
 import { hydrateToolHistory } from './tool-history';
 import { moveQueuedFollowUp } from './turn-state';
 

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
-import { chat, conversation, plan, settings, TURN_ALREADY_ACTIVE, turn } from '#bridge';
+import { chat, conversation, PLAN_PREAMBLE, plan, settings, TURN_ALREADY_ACTIVE, turn } from '#bridge';
 import { hold } from '#tests/view';
 import { file, useChatView } from './fixtures/chat-view';
-import { PLAN_PREAMBLE } from './input';
 
 const { view, open, select, send, field, attach, state, shows, newTask, channels } = useChatView();
 

@@ -1,7 +1,6 @@
-import { cutText, UNTITLED_CONVERSATION } from '#bridge';
+import { cutText, UNTITLED_CONVERSATION, withoutPlanPreamble } from '#bridge';
 import { request } from '../request';
 import { useSettingsStore } from '../settings';
-import { withoutPlanPreamble } from './input';
 
 const PROVISIONAL_TITLE_CHARS = 40;
 

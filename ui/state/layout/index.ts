@@ -1,4 +1,6 @@
+export { openWorkspaceFile } from './open-file';
 export type { RightPanelConvState } from './panel-state';
+export { comparablePath, fileNameOf, joinWorkspacePath } from './paths';
 export { decodeFlag, decodeIds, decodeMap, decodeOneOf, type Persisted, persisted, STORAGE_KEYS } from './persisted';
 export { currentWorkspace } from './right-panel';
 export { CUSTOMIZE_COLUMNS, type CustomizeColumn, type SideChatSeed } from './state';

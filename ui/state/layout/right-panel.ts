@@ -1,6 +1,7 @@
 // The right panel and the terminal dock. Each task has its own tabs, and its own collapsed state.
 
 import { applyUserToggle, getConvState, tryAutoOpen } from './panel-state';
+import { comparablePath, fileNameOf } from './paths';
 import type { GetLayout, LayoutState, SetLayout, SideChatSeed } from './state';
 import { type RightPanelToolId, TOOL_LABELS } from './tools';
 import {
@@ -64,7 +65,8 @@ function openingByUser(layout: LayoutState, kind: ResourceKind, ref: string, tit
 /** Stores the workspace and brings its active tab into view. */
 function showing(layout: LayoutState, workspace: WorkspaceState) {
   const tab = activeResource(workspace);
-  const line = tab?.ref === layout.requestedOpenFilePath ? layout.requestedOpenFileLine : undefined;
+  const isRequested = tab && comparablePath(tab.ref) === comparablePath(layout.requestedOpenFilePath ?? '');
+  const line = isRequested ? layout.requestedOpenFileLine : undefined;
   return {
     ...storing(layout, workspace),
     ...(tab && collapsing(layout, false)),
@@ -164,7 +166,7 @@ export function rightPanelActions(set: SetLayout, get: GetLayout) {
     requestOpenFile(path: string, line?: number): void {
       const isLine = line !== undefined && Number.isSafeInteger(line) && line > 0;
       set({
-        ...openingByUser(get(), 'file', path, path.split(/[/\\]/).at(-1) || path),
+        ...openingByUser(get(), 'file', path, fileNameOf(path)),
         ...requestingFile(get(), path, isLine ? line : undefined),
         quickOpenVisible: false,
       });

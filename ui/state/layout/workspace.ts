@@ -1,4 +1,5 @@
 import { asString, type Fields, isRecord } from '#bridge';
+import { comparablePath } from './paths';
 import { type RightPanelToolId, TOOL_IDS } from './tools';
 
 export type ResourceKind = RightPanelToolId | 'file' | 'artifact';
@@ -39,7 +40,7 @@ export function resourceDescriptor(
   title: string,
   projectId: string | null,
 ): WorkspaceResource {
-  return { id: `${kind}:${ref}`, kind, ref, title, projectId };
+  return { id: `${kind}:${kind === 'file' ? comparablePath(ref) : ref}`, kind, ref, title, projectId };
 }
 
 export function resourceTool({ kind }: WorkspaceResource): RightPanelToolId {

@@ -286,6 +286,8 @@ describe('approvals', () => {
     );
     await open(await newTask());
     await send();
+    // The dialog takes no click until the hands have rested for half a second.
+    await view.page.waitForTimeout(550);
     await button('Allow').click();
     await chips().getByText('command=echo two | rev').waitFor();
     const { keyboard } = view.page;

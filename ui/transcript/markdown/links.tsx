@@ -3,7 +3,7 @@
 import { Children, type ComponentProps, createContext, type MouseEvent, type ReactNode, use } from 'react';
 import { defaultUrlTransform } from 'react-markdown';
 import { FileRef } from '#ui/kit';
-import { request, useUiStore } from '#ui/state';
+import { openWorkspaceFile, request } from '#ui/state';
 import { autolinkText, type FileTarget, parseFileLink } from './file-links';
 
 const RESEARCH_PREFIX = 'artifact://research/';
@@ -36,7 +36,7 @@ export function MarkdownLink({ href = '', children, ...rest }: ComponentProps<'a
 function follow(target: string): void {
   const file = parseFileLink(target);
   if (target.startsWith(RESEARCH_PREFIX)) void openResearchReport(target.slice(RESEARCH_PREFIX.length));
-  else if (file) openFileRef(file.path, file.line);
+  else if (file) void openWorkspaceFile(file.path, file.line);
   else void request(window.api.artifact.openExternal(target));
 }
 
@@ -46,10 +46,6 @@ async function openResearchReport(filename: string): Promise<void> {
   else console.error('[MarkdownRenderer] research:read failed', answer.error);
 }
 
-function openFileRef(path: string, line?: number): void {
-  useUiStore.getState().requestOpenFile(path, line);
-}
-
 function FileRefSpan({ path, line, children }: FileTarget & { children: ReactNode }) {
   if (use(InsideLink)) return children;
   return (
@@ -57,7 +53,7 @@ function FileRefSpan({ path, line, children }: FileTarget & { children: ReactNod
       data-file-ref={path}
       data-file-line={line}
       title={line ? `Open ${path} at line ${line}` : `Open ${path}`}
-      onOpen={() => openFileRef(path, line)}
+      onOpen={() => openWorkspaceFile(path, line)}
     >
       {children}
     </FileRef>

@@ -38,9 +38,11 @@ test('links open files, reports and the browser, and the page stays', async () =
 
   expect(await view.page.locator('[data-file-ref]').allTextContents()).toEqual(['src/app.py:42']);
   await link('src/app.py:42').press('Enter');
-  expect([await requestedFile(), await requestedLine()]).toEqual(['src/app.py', 42]);
+  await expect.poll(requestedFile).toBe(`${view.workspace}/src/app.py`);
+  expect(await requestedLine()).toBe(42);
   await link('m').click();
-  expect([await requestedFile(), await requestedLine()]).toEqual(['main.py', 10]);
+  await expect.poll(requestedFile).toBe(`${view.workspace}/main.py`);
+  expect(await requestedLine()).toBe(10);
   await link('win').click();
   expect(await requestedFile()).toBe('C:\\src\\a.ts');
 

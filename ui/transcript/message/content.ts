@@ -1,10 +1,9 @@
 // The forms in which the system and the models write messages.
 
-import { cutText, isRecord, parseJson } from '#bridge';
+import { cutText, isRecord, parseJson, WAKEUP_PREFIX } from '#bridge';
 import { parseReasoning, type ReasoningSplit } from '../reasoning/parse-reasoning';
 
 const SEED_RE = /^\s*<seed_context\b([^>]*)>(.*)<\/seed_context>\s*$/is;
-const WAKEUP_PREFIX = '[scheduled wake-up]';
 const REMEMBER_MAX = 280;
 
 /** The first message of a forked task. */

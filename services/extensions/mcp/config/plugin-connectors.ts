@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { McpServerConfig } from '#bridge';
-import { asString, errorCode, isRecord, listOf, trimmedText } from '#services/base';
-import { argsAndEnvOf, authOf, isTransport, readJsonFile } from './servers-file';
+import { asString, errorCode, isRecord, listOf, readJsonFile, trimmedText } from '#services/base';
+import { argsAndEnvOf, authOf, isTransport } from './servers-file';
 
 /** The servers that a plugin's connectors.json names. A file that cannot be read costs only that plugin's. */
 export function readPluginConnectors(pluginId: string, rootPath: string): McpServerConfig[] {

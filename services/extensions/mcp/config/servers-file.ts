@@ -1,8 +1,7 @@
 // mcp-servers.json, which people edit by hand. A file that is broken stays as it is: every write loads it first.
 
-import { readFileSync } from 'node:fs';
 import type { McpServerConfig } from '#bridge';
-import { errorCode, isRecord, trimmedText, userDataPath, writeJsonAtomic } from '#services/base';
+import { errorCode, isRecord, readJsonFile, trimmedText, userDataPath, writeJsonAtomic } from '#services/base';
 
 /** An exact version, so that nothing new runs unasked. With another one, check the registry's destructive tools. */
 const BROWSER_SERVER_PACKAGE = '@playwright/mcp@0.0.86';
@@ -53,11 +52,6 @@ export function validateConfigs(value: unknown): asserts value is McpServerConfi
   if (!value.every(isValidEntry) || new Set(value.map(({ id }) => id)).size < value.length) {
     throw new Error('Invalid or duplicate MCP server configuration; original file preserved');
   }
-}
-
-/** Throws the reader's or the parser's error. A byte-order mark does not matter. */
-export function readJsonFile(path: string): unknown {
-  return JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''));
 }
 
 function isValidEntry(entry: unknown): boolean {

@@ -1,3 +1,8 @@
+// What a custom endpoint may be called, and where it may be. The form refuses what the back end would ignore.
+
+/** No colon: that keeps custom providers out of the key store's prefixed names, such as "web_search:brave". */
+export const CUSTOM_PROVIDER_ID_RE = /^[a-z0-9][a-z0-9-]{0,63}$/;
+
 /**
  * The key store is one namespace, and a model provider's key stands in it under the provider's id, so no
  * provider may have one of these names. All other names of the program's own hold a colon, as "web_search:<id>".
@@ -17,3 +22,7 @@ export const FIXED_KEY_NAMES: readonly string[] = [
   'github-app-private-key',
   'github-app-installation-id',
 ];
+
+export function isHttpUrl(value: unknown): value is string {
+  return typeof value === 'string' && /^https?:\/\//i.test(value);
+}

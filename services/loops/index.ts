@@ -1,0 +1,13 @@
+export { registerAutomationsHandlers } from './automations/handlers';
+export { runAutomation } from './automations/runner';
+export { startAutomations, stopAutomations } from './automations/scheduler';
+export { getAutomation } from './automations/store';
+export { steerGoalLoop } from './goals/transitions';
+export { registerLoopsHandlers } from './handlers';
+export { getInFlightLoopWork, startLoopController, stopLoopController } from './runner/controller';
+export { abortAllLoopIterations } from './runner/turn';
+export { automationTools } from './tools/automation-tools';
+export { goalLoopTools } from './tools/goal-tools';
+export { loopTools } from './tools/loop-tools';
+export { getInFlightWakeupWork } from './wakeups/turn-queue';
+export { startLoopWakeups, stopLoopWakeups } from './wakeups/wakeups';
