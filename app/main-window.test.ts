@@ -106,6 +106,7 @@ test('the shell refuses what it must not act on, and passes on why the opener fa
     desktop.ask(artifact.openExternal, 'https://a.example/'),
     desktop.ask(clipboard.writeText, 7 as never),
     desktop.ask(app.openPath, ''),
+    desktop.ask(app.openPath, `${desktop.userData}/oskavel.db`),
     desktop.ask(app.openPath, desktop.userData),
   ]);
   expect(answers.map((answer) => !answer.success && answer.error)).toEqual([
@@ -114,5 +115,6 @@ test('the shell refuses what it must not act on, and passes on why the opener fa
     'text must be a string',
     'path required',
     'Path is outside the active workspace. File access is confined to the project root.',
+    'no browser',
   ]);
 });

@@ -86,7 +86,7 @@ export const SERVICES: Service[] = [
   { ...withStopper('questions', startQuestions), drain: () => getAskUserRuntime().cancelAll() },
   { name: 'ingests', opensDatabase: true, start: () => void recoverIngests(), drain: interruptIngests },
   { ...withStopper('vector backfill', startVectorBackfill), opensDatabase: true },
-  { name: 'embeddings', stop: () => void getEmbeddingsService().dispose() },
+  { name: 'embeddings', stop: () => getEmbeddingsService().dispose() },
   { name: 'artifact view', stop: destroyArtifactView },
   // Nothing waits for these three: a desktop can be slow to answer, or ask the user first.
   { name: 'tray', start: () => void initializeTray(), stop: destroyTray },

@@ -41,10 +41,10 @@ function closeAfterAnswer(): void {
   setImmediate(() => getMainWindow()?.close());
 }
 
-/** Opening a file can run it, so only what lies in the active workspace is opened. */
+/** Opening a file can run it, so only what lies in the active workspace is opened, and the data folder itself. */
 async function openPath(path: string): Promise<void> {
   if (!asString(path)) throw new Error('path required');
-  await desktop().opener.path(requireInWorkspace(path));
+  await desktop().opener.path(path === userDataPath() ? path : requireInWorkspace(path));
 }
 
 /** A packaged program lies in a folder named "app", which tells the user nothing: the executable's folder stands for it. */

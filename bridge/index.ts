@@ -2,6 +2,7 @@ export * from './api';
 export * from './declare';
 export * from './endpoint-names';
 export * from './exposed';
+export * from './extension-names';
 export * from './memory-names';
 export * from './namespaces';
 export * from './records/after-action';

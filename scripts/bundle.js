@@ -9,7 +9,7 @@ const UNBUNDLED = [
   '@napi-rs/keyring',
   'clipboardy',
   'quickjs-emscripten',
-  'onnxruntime-web',
+  'onnxruntime-node',
   'x11',
   'dbus-native',
 ];

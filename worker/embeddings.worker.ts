@@ -1,11 +1,12 @@
-// Turns texts into vectors. The runtime is WebAssembly, so it runs wherever Node does and ends with its thread.
+// Turns texts into vectors. Unlike the other workers it is a child process.
+// The runtime's version is pinned: later ones have no binary for Intel Macs, and the newest come with telemetry.
 
 import { readFile } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { parentPort } from 'node:worker_threads';
 import { Tokenizer } from '@huggingface/tokenizers';
-import { InferenceSession, Tensor } from 'onnxruntime-web';
+import type { InferenceSession, Tensor } from 'onnxruntime-node';
 import { cutText, type EmbeddingAnswer, type EmbeddingRequest, errorMessage } from '#bridge';
 
 /** More than any model takes in. It spares the tokenizer the rest of a huge text. */
@@ -15,12 +16,15 @@ interface Model {
   tokenizer: Tokenizer;
   session: InferenceSession;
   maxTokens: number;
+  /** One input of the model. */
+  row(values: number[]): Tensor;
 }
 
 /** By folder. */
 const models = new Map<string, Promise<Model>>();
 
-parentPort?.on('message', async (request: EmbeddingRequest) => parentPort?.postMessage(await answer(request)));
+process.on('message', async (request: EmbeddingRequest) => process.send?.(await answer(request)));
+process.on('disconnect', () => process.exit());
 
 async function answer({ id, folder, texts }: EmbeddingRequest): Promise<EmbeddingAnswer> {
   try {
@@ -45,20 +49,29 @@ function modelIn(folder: string): Promise<Model> {
 }
 
 async function load(folder: string): Promise<Model> {
+  const { InferenceSession, Tensor } = await import('onnxruntime-node').catch((error) => {
+    throw new Error(`The embedding runtime does not run on this machine: ${errorMessage(error)}`);
+  });
   const readJson = async (name: string) => JSON.parse(await readFile(join(folder, name), 'utf8'));
-  return {
-    tokenizer: new Tokenizer(await readJson('tokenizer.json'), await readJson('tokenizer_config.json')),
-    maxTokens: (await readJson('config.json')).max_position_embeddings,
-    session: await InferenceSession.create(await readFile(join(folder, 'onnx', 'model_quantized.onnx'))),
-  };
+  // Half of the cores are left to the user.
+  const options = { intraOpNumThreads: Math.ceil(availableParallelism() / 2) };
+  try {
+    return {
+      tokenizer: new Tokenizer(await readJson('tokenizer.json'), await readJson('tokenizer_config.json')),
+      maxTokens: (await readJson('config.json')).max_position_embeddings,
+      session: await InferenceSession.create(join(folder, 'onnx', 'model_quantized.onnx'), options),
+      row: (values) => new Tensor('int64', BigInt64Array.from(values, BigInt), [1, values.length]),
+    };
+  } catch (error) {
+    throw new Error(`The model in ${folder} is damaged; delete the folder to get it anew: ${errorMessage(error)}`);
+  }
 }
 
 /** The mean of the tokens' vectors, brought to unit length. */
-async function embed({ tokenizer, session, maxTokens }: Model, text: string): Promise<Float32Array> {
+async function embed({ tokenizer, session, maxTokens, row }: Model, text: string): Promise<Float32Array> {
   const { ids } = tokenizer.encode(cutText(text, MAX_TEXT_CHARS));
   // The last token marks the end, and stays.
   if (ids.length > maxTokens) ids.splice(maxTokens - 1, ids.length - maxTokens);
-  const row = (values: number[]) => new Tensor('int64', BigInt64Array.from(values, BigInt), [1, values.length]);
   const { last_hidden_state: tokens } = await session.run({
     input_ids: row(ids),
     attention_mask: row(ids.map(() => 1)),

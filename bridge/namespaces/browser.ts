@@ -29,7 +29,7 @@ export const browser = {
   developerSetEnabled: request<[args: { enabled: boolean }], BrowserDeveloperStatus>('browser:developerSetEnabled', 1),
   /** `origin` is the site that the user was shown. The request fails when the tab has left it. */
   developerSetSitePolicy: request<
-    [args: DeveloperTab & { decision: BrowserDeveloperSitePolicy; origin?: string }],
+    [args: DeveloperTab & { decision: BrowserDeveloperSitePolicy; origin: string }],
     BrowserDeveloperStatus
   >('browser:developerSetSitePolicy', 1),
   developerAttach: request<[args: DeveloperTab], BrowserDeveloperStatus>('browser:developerAttach', 1),

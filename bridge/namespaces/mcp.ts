@@ -25,7 +25,7 @@ export const mcp = {
   openResource: request<[id: string, uri: string], null>('mcp:openResource', 2),
   reconnect: request<[id: string], null>('mcp:reconnect', 1),
   reauthorize: request<[id: string], McpAuthSnapshot>('mcp:reauthorize', 1),
-  addServer: request<[config: Fields], McpServerConfig>('mcp:addServer', 1),
+  addServer: request<[config: unknown], McpServerConfig>('mcp:addServer', 1),
   setupGoogleOAuth: request<[], null>('mcp:setupGoogleOAuth', 0),
   approveToolCall: request<[callId: string, approved: boolean], null>('mcp:approveToolCall', 2),
   onStatusChanged: event<McpStatusEvent>('mcp:statusChanged'),

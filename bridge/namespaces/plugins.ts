@@ -9,10 +9,7 @@ export const plugins = {
   disable: request<[id: string], null>('plugins:disable', 1),
   remove: request<[id: string], null>('plugins:remove', 1),
   installFromDirectory: request<[srcPath: string], { id: string }>('plugins:installFromDirectory', 1),
-  installFromManifest: request<[manifest: Fields, files?: Record<string, string>], { id: string }>(
-    'plugins:installFromManifest',
-    2,
-  ),
+  installFromManifest: request<[manifest: Fields, files?: unknown], { id: string }>('plugins:installFromManifest', 2),
   installFromUrl: request<[url: string], { id: string }>('plugins:installFromUrl', 1),
   listBundledAvailable: request<[], PluginManifest[]>('plugins:listBundledAvailable', 0),
   installBundled: request<[id: string], { id: string }>('plugins:installBundled', 1),

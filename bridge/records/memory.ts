@@ -1,6 +1,9 @@
 export const MEMORY_TYPES = ['user', 'feedback', 'project', 'reference'] as const;
 export type MemoryType = (typeof MEMORY_TYPES)[number];
 
+/** Where a memory is saved unless a project is named. */
+export const DEFAULT_PROJECT_SLUG = '__global__';
+
 export function isMemoryType(value: unknown): value is MemoryType {
   return MEMORY_TYPES.includes(value as MemoryType);
 }

@@ -13,6 +13,8 @@ export interface SkillRecord {
   /** The names of the other files in the folder of a skill.md. */
   supportingFiles?: string[];
   pluginId?: string;
+  /** The user's copy of a skill that ships with the program. */
+  bundled?: true;
 }
 
 export interface SkillInput

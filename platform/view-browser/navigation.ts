@@ -4,6 +4,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { ignoreFailure, PAGE_CRASHED } from '../chromium/pipe';
 import type { BrowserViewEvent } from '../contract';
+import { watchForEndlessScript } from './endless-script';
 import type { ShownPage } from './screen';
 import { ERROR_CODE_SCRIPT, titleChangeScript } from './scripts';
 
@@ -35,6 +36,7 @@ export function followNavigation(
   let loadError: string | undefined;
   let line: Promise<unknown> = Promise.resolve();
   const waitingLoads = new Set<() => void>();
+  const endEndlessScript = watchForEndlessScript(session, (frameId) => frameId === topFrameId);
 
   function inTurn(step: () => unknown): void {
     line = line.then(() => ended || step()).catch((error) => console.error('[main] Browser view error:', error));
@@ -129,11 +131,16 @@ export function followNavigation(
     });
   }
 
+  async function leave<Result>(go: () => Promise<Result>): Promise<Result> {
+    if (topFrameId && !current.hasCrashed) await endEndlessScript();
+    return go();
+  }
+
   async function load(url: string): Promise<void> {
     if (!LOADABLE.test(url)) throw new Error('only http, https and about:blank can be loaded');
     firstUrl ??= url;
     const before = current;
-    const { loaderId, errorText } = await session.send('Page.navigate', { url });
+    const { loaderId, errorText } = await leave(() => session.send('Page.navigate', { url }));
     loadError = errorText;
     const bringsDocument = loaderId && !errorText;
     await until(() => !loading && (!bringsDocument || current !== before));
@@ -143,13 +150,13 @@ export function followNavigation(
   }
 
   function goTo(entry?: Entry): void {
-    if (entry) ignoreFailure(session.send('Page.navigateToHistoryEntry', { entryId: entry.id }));
+    if (entry) ignoreFailure(leave(() => session.send('Page.navigateToHistoryEntry', { entryId: entry.id })));
   }
 
   return {
     load,
     stop: () => ignoreFailure(session.send('Page.stopLoading')),
-    reload: () => ignoreFailure(session.send('Page.reload', {})),
+    reload: () => ignoreFailure(leave(() => session.send('Page.reload', {}))),
     goBack: () => goTo(history.back),
     goForward: () => goTo(history.forward),
     canGoBack: () => history.back !== undefined,

@@ -8,6 +8,7 @@ const site = await startSite({
   '/a': '<title>A</title>',
   '/b': '<title>B</title><iframe src="/a"></iframe>',
   '/links': '<a href="/linked#part" target="_blank">link</a>',
+  '/endless': `<script>navigator.sendBeacon('/looping'); for (;;);</script>`,
   '/file': (_, response) => response.writeHead(200, { 'Content-Disposition': 'attachment' }).end('data'),
 });
 afterAll(site.close);
@@ -81,6 +82,14 @@ test('a handler that loops is ended, a crash rejects what is open, and the page 
   await expect.poll(() => heard.failed).toEqual(['The page has crashed']);
   await view.load(`${site.origin}/b`);
   expect(await run(view, 'document.title')).toBe('B');
+});
+
+test('a page whose own script never ends can be left', async () => {
+  const { view } = await open('/a');
+  view.load(`${site.origin}/endless`).catch(() => {});
+  await expect.poll(() => [view.url(), site.requested.includes('/looping')]).toEqual([`${site.origin}/endless`, true]);
+  await view.load(`${site.origin}/b`);
+  await expect.poll(() => run(view, 'document.title')).toBe('B');
 });
 
 test('the debugger stays within its page, and a line logged while it was detached appears once', async () => {

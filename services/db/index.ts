@@ -5,6 +5,7 @@ export { closeDb, closeDbForGood, getDb, isPersistenceReadOnlyMode, setPersisten
 export { flushTrace, startDebugTrace, trace } from './debug-trace';
 export { isDbUnavailableError, isFtsSyntaxError } from './errors';
 export { registerPersistenceHandlers } from './persistence-handlers';
+export { prepared } from './prepared';
 export { runRetentionSweep } from './retention';
 export { VECTORS_SQL } from './schema/collections';
 export type { Db } from './sqlite';

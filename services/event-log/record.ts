@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EVENT_TYPES, type EventInput, type EventRecord } from '#bridge';
+import { prepared } from '#services/db';
 import { pushMemoryFallback, withFallback } from './fallback';
 import { serializePayload } from './payload';
 import { COLUMNS, rowToEvent, toRow } from './rows';
@@ -18,7 +19,7 @@ export function recordEvent(input: EventInput): EventRecord {
   const row = toRow({ ...input, id: randomUUID(), createdAt: Date.now(), severity, payload: json, redaction });
   const event = rowToEvent(row);
   withFallback(
-    (db) => void db.prepare(INSERT_SQL).run(row),
+    (db) => void prepared(db, INSERT_SQL).run(row),
     () => pushMemoryFallback(event),
   );
   return event;

@@ -11,8 +11,9 @@ import {
   rmSync,
   statSync,
 } from 'node:fs';
-import { dirname, join, sep } from 'node:path';
+import { dirname, join } from 'node:path';
 import { errorMessage, isDirectorySafe, readJsonFile, renameWithRetry } from '#services/base';
+import { isWithin } from '#services/exec';
 
 export interface TreeEntry {
   /** Relative to the folder that was listed. */
@@ -46,11 +47,6 @@ export function ifReadable<Value>(read: () => Value): Value | undefined {
   } catch {
     return undefined;
   }
-}
-
-/** Whether `path` is `folder` or lies below it. Both are absolute. */
-export function isWithin(folder: string, path: string): boolean {
-  return join(path, sep).startsWith(join(folder, sep));
 }
 
 /**

@@ -1,7 +1,7 @@
 export { registerCcSkillImportHandlers } from './bundle-import/handlers';
 export { registerMcpHandlers } from './mcp/handlers/handlers';
 export { ensureNodeReplDefaultServer } from './mcp/manager/default-servers';
-export { type McpManager, mcpManager } from './mcp/manager/manager';
+export { mcpManager } from './mcp/manager/manager';
 export { mcpResourceTools } from './mcp/tools/resource-tools';
 export { registerPluginsHandlers } from './plugins/handlers';
 export { initializePluginLoader, shutdownPluginLoader } from './plugins/loader';

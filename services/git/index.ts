@@ -2,12 +2,8 @@ export { processFiles, processOne } from './files/attachments';
 export { requireInWorkspace } from './files/confinement';
 export { registerFilesHandlers } from './files/handlers';
 export { registerGitHubHandlers } from './github/handlers';
-export {
-  createOAuthSession,
-  type OAuthCallbackOutcome,
-  type OAuthSession,
-  validateOAuthCallback,
-} from './oauth/session';
+export { awaitCallback, type CallbackReply, listenForCallback, replyToCallback } from './oauth/callback-server';
+export { createOAuthSession } from './oauth/session';
 export { pullRequestTools } from './pull-requests/tools';
 export { BRANCH_NAME_RE, isValidRefName } from './ref-names';
 export { registerReviewHandlers } from './review/handlers';

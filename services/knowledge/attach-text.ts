@@ -23,7 +23,7 @@ export function attachText(conversationId: string, displayName: string, text: st
       hashSha256: sha256Hex(text),
       status: 'chunking',
     });
-    const chunks = [...chunk({ ...PASTED_TEXT, text, extension: '.txt' }, { chunkSize, chunkOverlap })];
+    const chunks = chunk({ ...PASTED_TEXT, text, extension: '.txt' }, { chunkSize, chunkOverlap });
     insertChunks(chunks.map((passage, chunkIndex) => ({ ...passage, documentId, collectionId, chunkIndex })));
     backfillVectors();
     updateDocument(documentId, {

@@ -1,7 +1,7 @@
 export { attachText } from './attach-text';
 export { deleteAbandonedCollections } from './conversation-collection';
 export { startVectorBackfill } from './embeddings/backfill';
-export { type EmbeddingsService, getEmbeddingsService } from './embeddings/service';
+export { getEmbeddingsService } from './embeddings/service';
 export { interruptIngests, recoverIngests } from './ingest/jobs';
 export { registerRagHandlers } from './rag-handlers';
 export { registerResearchHandlers } from './research/handlers';

@@ -17,7 +17,6 @@ export {
   recordInterventionAndMaybeDowngrade,
 } from './world-model/budget';
 export { modeAtLeast, resolveWorldModelConfig } from './world-model/config';
-export { hashFileAt } from './world-model/file-hash';
 export { clearWorldModelState } from './world-model/observations';
 export { recordWorldModelOutcome } from './world-model/outcome';
 export type { TaskWorkspace } from './world-model/paths';

@@ -10,11 +10,7 @@ export { browserDeveloperTools } from './inspection/tools';
 export {
   DNS_LOOKUP_FAILED,
   fetchWithTimeout,
-  REQUEST_TIMED_OUT,
-  readCappedBody,
   readCappedBytes,
-  safeFetch,
-  UnsafeUrlError,
 } from './net/guard';
 export { type Network, network } from './net/network';
 export { webFindTool, webOpenTool } from './pages/tools';

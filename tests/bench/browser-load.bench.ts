@@ -122,7 +122,7 @@ try {
   figure(`DOM snapshot of ${NODES} nodes, the tabs idle`, await snapshotMs(lastTask), 'ms');
   await call(browser.newTab, { url: `${site.origin}/start`, ownerId: null });
 
-  // The lists take 25 s to fill, so memory is compared between the middle and the end.
+  // At the full rate the lists take 25 s to fill, so memory is compared between the middle and the end.
   const startedAt = performance.now();
   const first = await snapshotEverySecond(lastTask, MINUTES * 30_000);
   const halfwayMb = await backEndHeapMb();
@@ -143,7 +143,7 @@ try {
   figure(`${name}, longest pause of the back end`, Math.max(first.pauseMs, second.pauseMs), 'ms', 'aim: 50 ms at most');
   figure(`${name}, back-end heap`, await backEndHeapMb(), 'MB', `halfway: ${round(halfwayMb)} MB; aim: flat`);
   figure(`${name}, view browser memory`, viewBrowserMb(), 'MB');
-  figure(`${name}, longest list`, Math.max(...counts), 'entries', '500 at most');
+  figure(`${name}, longest list`, Math.max(...counts), 'entries', `500 at most; shortest: ${Math.min(...counts)}`);
 } finally {
   await program.stop();
   site.close();

@@ -102,5 +102,5 @@ if (process.env.OSKAVEL_REAL_MODEL) {
   figure('real model, 1,000 chunks', ms / 1000, 's');
 } else process.stdout.write('skipped: real embedding model not present\n');
 
-await getEmbeddingsService().dispose();
+getEmbeddingsService().dispose();
 closeDb();

@@ -1,7 +1,7 @@
-// The settings of the real interface with 2,000 imported models and 300 automations.
+// The settings of the real interface with 2,000 imported models, 300 automations and 5,000 documents.
 
 import { setTimeout as sleep } from 'node:timers/promises';
-import { automations, model, settings } from '#bridge';
+import { automations, DEFAULT_EMBEDDER_ID, model, rag, settings } from '#bridge';
 import { FRAME } from '#tests/program';
 import { startView } from '#tests/view/start';
 import { figure } from './figures';
@@ -17,6 +17,18 @@ try {
   for (let index = 0; index < 300; index++) {
     await view.call(automations.create, { label: `Automation ${index}`, prompt: TEXT, cron: '0 9 * * *' });
   }
+  const collection = await view.call(rag.collection.create, { name: 'Papers', embedderId: DEFAULT_EMBEDDER_ID });
+  await view.inBackEnd(({ db }, collectionId) => {
+    db.getDb()
+      .prepare(
+        `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)
+         INSERT INTO rag_documents (id, collection_id, source_kind, source_path, display_name, hash_sha256, status,
+           chunk_count, ingested_at, updated_at)
+         SELECT 'document-' || n, ?, 'file', '/papers/paper-' || n || '.pdf', 'paper-' || n || '.pdf',
+           hex(randomblob(32)), 'ready', 12, n, n FROM numbers`,
+      )
+      .run(collectionId);
+  }, collection.id);
   await view.open();
   const { page } = view;
   await page.locator(FRAME).waitFor();
@@ -24,6 +36,11 @@ try {
   figure('settings, click to the first page', await clickUntil('Settings', '[role=radiogroup]'), 'ms', 'aim 300');
   const automationsMs = await clickUntil('Automations', 'ul[aria-label=Automations] button', 'tab');
   figure('settings, click to the Automations page with 300 automations', automationsMs, 'ms', 'aim 300');
+  await page.getByRole('button', { name: 'Tools & Extensions', exact: true }).click();
+  const libraryMs = await clickUntil('Library', 'ul[aria-label=Collections] button', 'tab');
+  const documentsMs = await clickUntil(`Papers ${DEFAULT_EMBEDDER_ID}`, '[role=rowgroup] button');
+  figure('settings, click to the Library page', libraryMs, 'ms', 'aim 300');
+  figure('settings, click to a collection of 5,000 documents', documentsMs, 'ms', 'aim 300');
   const modelsMs = await clickUntil('Models & Connections', 'ul[aria-label=Models] button');
   figure('settings, click to the Models page with 2,000 imported models', modelsMs, 'ms', 'aim 300');
 

@@ -33,7 +33,7 @@ export function useLibrary() {
   });
   afterEach(async () => {
     await interruptIngests();
-    await getEmbeddingsService().dispose();
+    getEmbeddingsService().dispose();
   });
   return library;
 }

@@ -6,6 +6,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { chat, conversation, type Fields, mcp, permissions, settings, tools } from '#bridge';
+import { isAlive } from '#tests/commands';
 import { REPOSITORY } from '#tests/fakes/desktop';
 import { localServer, writeServerList } from '#tests/mcp';
 import { keylessUserData } from '#tests/program';
@@ -98,5 +99,5 @@ test('a broken server list is repaired, and a model uses the tools and resources
   expect(repl).toMatchObject({ risks: ['destructive', 'write', 'network'], mutates: true });
 
   expect(await program.stop()).toBe(0);
-  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+  await expect.poll(() => isAlive(pid)).toBe(false);
 }, 240_000);

@@ -17,3 +17,8 @@ export function formatElapsed(ms: number): string {
 export function formatTimestamp(epochMs: number | null | undefined): string {
   return epochMs ? new Date(epochMs).toLocaleString() : '—';
 }
+
+/** How much of a budget is spent, at most 100. Null when there is no budget. */
+export function spentPercent(spent: number, budget: number | null): number | null {
+  return budget !== null && budget > 0 ? Math.min(100, Math.round((spent * 100) / budget)) : null;
+}

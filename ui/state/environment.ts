@@ -1,6 +1,8 @@
-// Where the selected task works, and the state of the repository there. Each view that asks has a copy of its own.
+// Where the selected task works, and the state of the repository there. One reading costs six git processes, so all
+// views share it, and nothing is read while none of them is shown.
 
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect } from 'react';
+import { create } from 'zustand';
 import { onTurnSettled, useChatStore } from './chat';
 import { useUiStore } from './layout';
 import { request } from './request';
@@ -45,39 +47,59 @@ const EMPTY: EnvironmentSnapshot = {
 
 const UNKNOWN = { snapshot: EMPTY, changedFileCount: 0, loading: true, statusReady: false };
 
+const useEnvironmentState = create<EnvironmentState>(() => ({ ...UNKNOWN, error: null }));
+let views = 0;
+let stopFollowing: (() => void) | undefined;
+let latest = 0;
+
 export function useEnvironment(): Environment {
-  const taskId = useChatStore((state) => state.activeConversationId);
-  const revision = useUiStore((state) => state.workspaceContextRevision);
-  const [state, setState] = useState<EnvironmentState>({ ...UNKNOWN, error: null });
-  const currentRefresh = useRef<() => Promise<void>>(undefined);
-
   useEffect(() => {
-    const update = (fields: Partial<EnvironmentState>) => setState((before) => ({ ...before, ...fields }));
-    let latest = 0;
-    async function refresh(): Promise<void> {
-      const number = ++latest;
-      update({ loading: true });
-      const found = await readEnvironment(taskId ?? undefined);
-      if (number === latest) update({ ...found, loading: false, statusReady: !found.error });
-    }
-
-    currentRefresh.current = refresh;
-    update(UNKNOWN);
-    void refresh();
-    const off = window.api.review.onChanged(refresh);
-    const offTurn = onTurnSettled(refresh);
-    const timer = setInterval(refresh, POLL_MS);
+    if (views++ === 0) stopFollowing = follow();
+    else if (!useEnvironmentState.getState().loading) void refresh();
     return () => {
-      latest++;
-      currentRefresh.current = undefined;
-      clearInterval(timer);
-      off();
-      offTurn();
+      if (--views === 0) stopFollowing?.();
     };
-  }, [taskId, revision]);
+  }, []);
+  return { ...useEnvironmentState(), refresh };
+}
 
-  const refresh = useCallback(async () => currentRefresh.current?.(), []);
-  return { ...state, refresh };
+function follow(): () => void {
+  const refreshInSight = () => document.hidden || void refresh();
+  const timer = setInterval(refreshInSight, POLL_MS);
+  document.addEventListener('visibilitychange', refreshInSight);
+  const disposers = [
+    window.api.review.onChanged(refreshInSight),
+    // What other tasks change in this folder is left to the timer: many of their turns can end together.
+    onTurnSettled(({ conversationId }) => {
+      if (conversationId === useChatStore.getState().activeConversationId) refreshInSight();
+    }),
+    // At once, so that no view draws the new task with the folder of the old one.
+    useChatStore.subscribe((now, before) => now.activeConversationId !== before.activeConversationId && restart()),
+    useUiStore.subscribe(
+      (now, before) => now.workspaceContextRevision !== before.workspaceContextRevision && restart(),
+    ),
+  ];
+  restart();
+  return () => {
+    clearInterval(timer);
+    document.removeEventListener('visibilitychange', refreshInSight);
+    for (const dispose of disposers) dispose();
+    latest++;
+    useEnvironmentState.setState(UNKNOWN);
+  };
+}
+
+function restart(): void {
+  useEnvironmentState.setState(UNKNOWN);
+  void refresh();
+}
+
+async function refresh(): Promise<void> {
+  if (views === 0) return;
+  const number = ++latest;
+  useEnvironmentState.setState({ loading: true });
+  const found = await readEnvironment(useChatStore.getState().activeConversationId ?? undefined);
+  if (number === latest) useEnvironmentState.setState({ ...found, loading: false, statusReady: !found.error });
 }
 
 async function readEnvironment(conversationId?: string): Promise<Partial<EnvironmentState>> {

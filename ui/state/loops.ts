@@ -23,8 +23,12 @@ const LIST_LIMIT = 100;
 
 /** Of overlapping reloads only the last counts. */
 let reloads = 0;
+/** A reload that began before a deletion still lists the loop. */
+const deletedIds = new Set<string>();
 
 export const useLoopsStore = create<LoopsStore>((set, get) => {
+  const show = (loops: Loop[]) => set({ loops: loops.filter(({ id }) => !deletedIds.has(id)) });
+
   async function change(sent: Promise<IpcResult>, failure: string): Promise<void> {
     if ((await requestOrToast(sent, failure)).success) await get().refresh();
   }
@@ -35,7 +39,7 @@ export const useLoopsStore = create<LoopsStore>((set, get) => {
     async refresh() {
       const reload = ++reloads;
       const answer = await request(window.api.loops.listLoops({ limit: LIST_LIMIT }));
-      if (answer.success && reload === reloads) set({ loops: answer.data });
+      if (answer.success && reload === reloads) show(answer.data);
     },
 
     async create(input) {
@@ -51,7 +55,9 @@ export const useLoopsStore = create<LoopsStore>((set, get) => {
 
     async remove(id) {
       const { success } = await requestOrToast(window.api.loops.deleteLoop(id), 'Delete failed');
-      if (success) set({ loops: get().loops.filter((loop) => loop.id !== id) });
+      if (!success) return;
+      deletedIds.add(id);
+      show(get().loops);
     },
 
     async listBacklog(loopId) {

@@ -35,6 +35,8 @@ export const EMPTY_INVENTORY: McpResourceInventory = { resources: [], resourceTe
 interface McpStore {
   servers: McpServerView[];
   loaded: boolean;
+  /** Why the last load of `servers` failed. */
+  listError?: string;
   /** By server, like `latestElicitation`. A server that was never browsed has none. */
   inventories: Record<string, McpResourceInventory>;
   preview: McpResourcePreview | null;
@@ -78,7 +80,7 @@ export const useMcpStore = create<McpStore>((set, get) => {
 
     async loadServers() {
       const answer = await request(window.api.mcp.list());
-      if (answer.success) set({ servers: answer.data, loaded: true });
+      set(answer.success ? { servers: answer.data, loaded: true, listError: undefined } : { listError: answer.error });
     },
 
     updateServerStatus: ({ serverId, status, error }) => changeServer(serverId, { status, error }),

@@ -52,6 +52,10 @@ interface MemoryStore {
   countsByType(): MemoryCounts;
 }
 
+/** Every write pushes the list of files. What follows from it is loaded once for a whole burst of writes. */
+const RELOAD_MS = 200;
+let reloadIsDue = false;
+
 export const useMemoryStore = create<MemoryStore>((set, get) => ({
   memories: [],
   entries: [],
@@ -85,7 +89,12 @@ export const useMemoryStore = create<MemoryStore>((set, get) => ({
 
   receiveChanged(entries) {
     set({ entries });
-    void get().loadMemories();
+    if (reloadIsDue) return;
+    reloadIsDue = true;
+    setTimeout(() => {
+      reloadIsDue = false;
+      void get().loadMemories();
+    }, RELOAD_MS);
   },
 
   async addMemory(text) {

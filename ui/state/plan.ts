@@ -63,8 +63,9 @@ export const usePlanStore = create<PlanStore>((set, get) => {
     async setAllStatuses(id, status) {
       const { snapshot, updatePlan } = get();
       if (snapshot?.conversationId !== id) return false;
-      const steps = snapshot.steps.map((step) => ({ ...step, status }));
-      return updatePlan(id, steps, true);
+      // Merged by id, so that a step or a text which has not arrived here yet survives.
+      const steps = snapshot.steps.map((step) => ({ id: step.id, status }));
+      return updatePlan(id, steps);
     },
 
     enterPlanMode: (id) => changeMode(id, window.api.plan.enterMode(id), true),

@@ -11,6 +11,9 @@ import {
 import { request } from './request';
 import { toast } from './toasts';
 
+/** Each finished file changes the list of documents, which may be thousands long. */
+const RELOAD_INTERVAL_MS = 1000;
+
 /** The library of documents. A failure becomes a toast. */
 interface RagStore {
   collections: RagCollection[];
@@ -42,9 +45,26 @@ interface RagStore {
 }
 
 export const useRagStore = create<RagStore>((set, get) => {
-  function reloadActiveCollection(): void {
+  let reloads: 'free' | 'resting' | 'due' = 'free';
+
+  async function reloadActiveCollection(): Promise<void> {
     const { activeCollectionId, loadDocuments } = get();
-    if (activeCollectionId) void loadDocuments(activeCollectionId);
+    if (activeCollectionId) await loadDocuments(activeCollectionId);
+  }
+
+  /** At once, or when the interval since the last time is over. */
+  function reloadSoon(): void {
+    if (reloads !== 'free') {
+      reloads = 'due';
+      return;
+    }
+    reloads = 'resting';
+    void reloadActiveCollection();
+    setTimeout(() => {
+      const due = reloads === 'due';
+      reloads = 'free';
+      if (due) reloadSoon();
+    }, RELOAD_INTERVAL_MS);
   }
 
   return {
@@ -69,7 +89,11 @@ export const useRagStore = create<RagStore>((set, get) => {
         'Create failed',
       );
       if (!answer.success) return null;
-      set({ collections: [answer.data, ...get().collections], activeCollectionId: answer.data.id });
+      set(({ collections, documents }) => ({
+        collections: [answer.data, ...collections],
+        documents: new Map(documents).set(answer.data.id, []),
+        activeCollectionId: answer.data.id,
+      }));
       return answer.data;
     },
 
@@ -90,7 +114,7 @@ export const useRagStore = create<RagStore>((set, get) => {
 
     selectCollection(id) {
       set({ activeCollectionId: id });
-      reloadActiveCollection();
+      void reloadActiveCollection();
     },
 
     async loadEmbedders() {
@@ -131,17 +155,17 @@ export const useRagStore = create<RagStore>((set, get) => {
 
     async reingestDocument(id) {
       const { success } = await attempt(window.api.rag.document.reingest(id), 'Reingest failed');
-      if (success) reloadActiveCollection();
+      if (success) await reloadActiveCollection();
     },
 
     async deleteDocument(id) {
       const { success } = await attempt(window.api.rag.document.delete(id), 'Delete failed');
-      if (success) reloadActiveCollection();
+      if (success) await reloadActiveCollection();
     },
 
     applyProgress(event) {
       set({ ingestProgress: new Map(get().ingestProgress).set(event.jobId, event) });
-      if (event.phase === 'ready' || event.phase === 'error') reloadActiveCollection();
+      if (event.phase === 'ready' || event.phase === 'error') reloadSoon();
       // A file that fails before it has a document has no row that could show why.
       if (event.phase === 'error' && !event.documentId) toast.error(`${event.displayName}: ${event.error}`);
     },

@@ -1,3 +1,4 @@
+export { download } from './artifacts/actions';
 export { activityFromArtifactTool } from './artifacts/activity';
 export { DocumentCardRow } from './artifacts/document-card';
 export { ArtifactEditorHost } from './artifacts/editor/host';

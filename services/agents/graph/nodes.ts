@@ -8,7 +8,7 @@ import {
   type TaskGraphNodeKind,
   UNTITLED_CONVERSATION,
 } from '#bridge';
-import { getDb } from '#services/db';
+import { getDb, prepared } from '#services/db';
 
 /** Also the order in which the children of a node are listed. */
 export const NODE_KINDS: TaskGraphNodeKind[] = ['conversation', 'agent-run', 'identity', 'turn'];
@@ -111,7 +111,7 @@ export function edgeTo({ id: to, kind, parentId: from }: TaskGraphNode): TaskGra
 
 function selectNodes(kind: TaskGraphNodeKind, condition: string, values: object): TaskGraphNode[] {
   const { select, order } = SOURCES[kind];
-  const rows = getDb().prepare<object, NodeRow>(`${select} AND ${condition} ORDER BY ${order}`).all(values);
+  const rows = prepared<object, NodeRow>(getDb(), `${select} AND ${condition} ORDER BY ${order}`).all(values);
   if (rows.length === 0) return [];
   const rootOf = rootFinder();
   return rows.map(({ title, status, owner, parentId, createdAt, updatedAt, ...metadata }) => {
@@ -137,7 +137,7 @@ function selectNodes(kind: TaskGraphNodeKind, condition: string, values: object)
 /** Finds the task at the top of a fork tree. A task whose lineage loops is its own root. */
 function rootFinder(): (taskId: string) => string {
   const sql = 'SELECT id FROM conversations WHERE id = (SELECT forked_from_id FROM conversations WHERE id = ?)';
-  const parentOf = getDb().prepare<[string], string>(sql).pluck();
+  const parentOf = prepared<[string], string>(getDb(), sql).pluck();
   const roots = new Map<string, string>();
 
   function climb(taskId: string): string {
@@ -166,5 +166,5 @@ function inheritedOwner(runId: string): string | null {
       UNION SELECT parent_conv_id, parent_run_id FROM agent_runs JOIN chain ON id = parent WHERE owner IS NULL
     )
     SELECT owner FROM chain WHERE owner IS NOT NULL`;
-  return getDb().prepare<[string], string>(sql).pluck().get(runId) ?? null;
+  return prepared<[string], string>(getDb(), sql).pluck().get(runId) ?? null;
 }

@@ -1,7 +1,7 @@
 // The whole graph, the most recently updated nodes first, a page at a time.
 
 import type { TaskGraphNode, TaskGraphPage, TaskGraphQuery } from '#bridge';
-import { asString, isRecord, parseJson } from '#services/base';
+import { asString, clampInteger, isRecord, parseJson } from '#services/base';
 import { listPendingAsyncEvents } from '#services/turns';
 import { edgeTo, NODE_KINDS, readAllNodes, readChildren } from './nodes';
 
@@ -25,19 +25,13 @@ export function listTaskSnapshots(query: Omit<TaskGraphQuery, 'includeKinds'>): 
   return buildTaskGraph({ ...query, includeKinds: ['conversation'] });
 }
 
-/** A whole number within the bounds. Anything but a number gives the default. */
-export function bounded(value: unknown, { min, max, byDefault }: { min: number; max: number; byDefault: number }) {
-  if (typeof value !== 'number' || Number.isNaN(value)) return byDefault;
-  return Math.min(Math.max(min, Math.floor(value)), max);
-}
-
 function buildTaskGraph({ rootConversationId, includeKinds, cursor, limit }: TaskGraphQuery): TaskGraphPage {
   const after = cursor ? decodeCursor(cursor) : undefined;
   const found = readAllNodes(NODE_KINDS.filter((kind) => !includeKinds?.length || includeKinds.includes(kind)))
     .filter((node) => !rootConversationId || node.rootConversationId === rootConversationId)
     .filter((node) => !after || comparePlaces(after, node) < 0)
     .sort(comparePlaces);
-  const nodes = found.slice(0, bounded(limit, { min: 1, max: MAX_PAGE_SIZE, byDefault: DEFAULT_PAGE_SIZE }));
+  const nodes = found.slice(0, clampInteger(limit, DEFAULT_PAGE_SIZE, 1, MAX_PAGE_SIZE));
   const last = nodes.at(-1);
   const nextCursor = last && found.length > nodes.length ? encodeCursor(last) : null;
   return { nodes, edges: edgesTouching(nodes), nextCursor, total: found.length };

@@ -2,11 +2,11 @@
 
 import { createHash } from 'node:crypto';
 import type { TaskGraphNode, TaskSnapshot } from '#bridge';
-import { trimmedText } from '#services/base';
+import { clampInteger, trimmedText } from '#services/base';
 import { NODE_KINDS, readChildren, readNode } from './nodes';
-import { bounded } from './pages';
 
-const DESCENDANT_LIMIT = { min: 0, max: 200, byDefault: 100 };
+const DEFAULT_DESCENDANTS = 100;
+const MAX_DESCENDANTS = 200;
 const CURSOR_LENGTH = 24;
 
 /** `taskId` is the id of a node, or the bare id of a conversation. */
@@ -17,7 +17,10 @@ export function readTaskSnapshot(taskId: string, descendantLimit?: number): Task
   const node = kind ? readNode(kind, id.slice(kind.length + 1)) : readNode('conversation', id);
   if (!node) throw new Error(`task not found: ${taskId}`);
 
-  const descendants = collectTaskDescendants(node, bounded(descendantLimit, DESCENDANT_LIMIT));
+  const descendants = collectTaskDescendants(
+    node,
+    clampInteger(descendantLimit, DEFAULT_DESCENDANTS, 0, MAX_DESCENDANTS),
+  );
   const states = [node, ...descendants].map(({ id, status, updatedAt }) => `${id}:${status}:${updatedAt}`);
   const cursor = createHash('sha256').update(states.sort().join('|')).digest('base64url').slice(0, CURSOR_LENGTH);
   return { taskId: node.id, cursor, node, descendants, childCount: descendants.length };

@@ -1,11 +1,12 @@
 import type { TaskSnapshot, TaskWaitResult, TaskWaitTarget } from '#bridge';
-import { asString } from '#services/base';
+import { asString, clampInteger } from '#services/base';
 import { subscribeTaskChanges, type TaskChangeSignal } from '#services/turns';
-import { bounded } from './pages';
+import { ownLoopPass } from '../pacing';
 import { readTaskSnapshot } from './snapshot';
 
 export const MAX_WAIT_TARGETS = 8;
-const TIMEOUT_MS = { min: 0, max: 300_000, byDefault: 30_000 };
+const DEFAULT_TIMEOUT_MS = 30_000;
+const MAX_TIMEOUT_MS = 300_000;
 
 /** Waits until one of the targets changes, or the task that owns it is steered. */
 export async function waitForTasks(
@@ -30,17 +31,25 @@ export async function waitForTasks(
   }
 
   return new Promise((resolve, reject) => {
-    let nextLook: NodeJS.Immediate | undefined;
+    let isLookDue = false;
     const unsubscribe = subscribeTaskChanges((change) => {
       if (!first.some((snapshot) => concerns(change, snapshot))) return;
       steered ||= change.kind === 'steer';
-      // The sender may be a turn that is starting. It goes first, and a burst of signals costs one read.
-      clearImmediate(nextLook);
-      nextLook = setImmediate(endWith, resultOfChanges);
+      if (!isLookDue) void lookSoon();
     });
-    const timer = setTimeout(() => endWith(() => result('timeout', read())), bounded(timeoutMs, TIMEOUT_MS));
+    const limitMs = clampInteger(timeoutMs, DEFAULT_TIMEOUT_MS, 0, MAX_TIMEOUT_MS);
+    const timer = setTimeout(() => endWith(() => result('timeout', read())), limitMs);
     const cancel = () => endWith(() => result('cancelled', read()));
     signal?.addEventListener('abort', cancel);
+
+    /** The sender of a signal may be a turn that is starting. It goes first, and a burst of signals costs one read. */
+    async function lookSoon(): Promise<void> {
+      isLookDue = true;
+      await ownLoopPass();
+      if (!isLookDue) return;
+      isLookDue = false;
+      endWith(resultOfChanges);
+    }
 
     /** The wait goes on when there is no result. A read that fails ends it too. */
     function endWith(findResult: () => TaskWaitResult | undefined): void {
@@ -52,7 +61,7 @@ export async function waitForTasks(
         reject(error);
       }
       unsubscribe();
-      clearImmediate(nextLook);
+      isLookDue = false;
       clearTimeout(timer);
       signal?.removeEventListener('abort', cancel);
     }

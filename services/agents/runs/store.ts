@@ -2,7 +2,7 @@
 
 import type { AgentRun, AgentRunFilter, AgentRunOutput, AgentRunStatus } from '#bridge';
 import { asPositiveInt } from '#services/base';
-import { getDb } from '#services/db';
+import { getDb, prepared } from '#services/db';
 import { listLiveWork } from '../live-work';
 import { memoryFallback } from '../memory-fallback';
 
@@ -57,7 +57,7 @@ export function insertRun(input: InsertRunInput): void {
   const { parentConvId = null, parentRunId = null, worktreePath = null } = input;
   const run = { id, parentConvId, parentRunId, agentType, label, startedAt, worktreePath, background };
   const db = memory.db();
-  if (db) db.prepare(INSERT_SQL).run({ ...run, background: Number(background), identityId });
+  if (db) prepared(db, INSERT_SQL).run({ ...run, background: Number(background), identityId });
   else memory.add({ ...run, ...UNFINISHED, status: 'running' });
 }
 
@@ -66,7 +66,7 @@ export function finishRun(input: FinishRunInput): void {
   const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined && value !== null));
   const kept = { resultText: null, error: null, worktreePath: null, tokensEst: null, toolCalls: null };
   const db = memory.db();
-  if (db) db.prepare(FINISH_SQL).run({ ...kept, ...given });
+  if (db) prepared(db, FINISH_SQL).run({ ...kept, ...given });
   else memory.update(input.id, () => given);
 }
 

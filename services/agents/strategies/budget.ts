@@ -1,12 +1,10 @@
 // The completions of one strategy call, and what they may spend. Tokens are known only when a completion has ended,
 // so they can end above their ceiling by one step. Time is the sum of the steps' own, and cuts a step short.
 
+import { MAX_TIMER_MS } from '#services/base';
 import { chatOnce } from '#services/providers';
 import { estimateTokens } from '#services/turns';
 import type { OrchestrationConfig } from '../identities/config';
-
-/** A timer that is set for longer fires at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export interface StrategyStep {
   output: string;
@@ -42,7 +40,7 @@ export class Budget {
     const { maxWallclockMs } = this.ceilings;
     const breachAfterMs = maxWallclockMs > 0 ? Math.floor(maxWallclockMs - this.wallMsSpent) + 1 : Infinity;
     const timeUp = new AbortController();
-    const timer = setTimeout(() => timeUp.abort(), Math.min(breachAfterMs, LONGEST_TIMER_MS));
+    const timer = setTimeout(() => timeUp.abort(), Math.min(breachAfterMs, MAX_TIMER_MS));
     const signal = AbortSignal.any([this.signal, timeUp.signal]);
     const startedAt = Date.now();
     try {

@@ -1,13 +1,18 @@
 import { getEventListeners } from 'node:events';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { type Fields, tasks, turn, unexposed } from '#bridge';
 import { chatOnce } from '#services/providers';
 import { listPendingAsyncEvents } from '#services/turns';
+import { createRepository } from '#tests/git';
 import { hold, useProvider } from '#tests/provider';
+import { tempFolder, writeFiles } from '#tests/temp';
 import { useTask } from '../../turns/control/fixtures/task';
 import { registerAsyncEventHandlers } from '../events/handlers';
 import { getLiveHandle, shutdownAgentWork } from '../live-work';
 import { getRun, listRuns } from '../runs/store';
+import { createAgentWorktreeManager } from '../worktrees/manager';
 import { type ForkAgentDeps, type ForkAgentOptions, type ForkRunnerInput, forkAgent } from './fork';
 import { parseStructuredAnswer } from './structured-answer';
 import { waitForAgentWork } from './wait';
@@ -67,20 +72,31 @@ test('a time-out, the caller and a quit each end a run as aborted', async () => 
   expect(fork).toThrow('subagent: application is shutting down');
 });
 
-test('an isolated run gets a worktree, and the tools that parent, type and call all allow', async () => {
-  await expect(fork({ isolation: 'worktree' }).promise).rejects.toThrow('requires deps.worktreeManager');
+test('a run gets the tools that parent, type and call all allow', async () => {
   provider.script('Done');
   const spy = vi.fn(runner);
-  const worktreeManager = {
-    create: async () => ({ path: '/tree', branch: 'branch' }),
-    finalize: async () => ({ keep: true }),
-  };
-  const { runId } = await fork(
-    { agentType: 'Explore', isolation: 'worktree', allowedTools: ['read_file', 'apply_patch', 'glob_search'] },
-    { runner: spy, worktreeManager, parentTools: ['read_file', 'apply_patch', 'shell_command'] },
+  await fork(
+    { agentType: 'Explore', allowedTools: ['read_file', 'apply_patch', 'glob_search'] },
+    { runner: spy, parentTools: ['read_file', 'apply_patch', 'shell_command'] },
   ).promise;
-  expect(spy.mock.calls[0]?.[0]).toMatchObject({ worktreePath: '/tree', allowedTools: ['read_file'] });
-  expect(getRun(runId)?.worktreePath).toBe('/tree');
+  expect(spy.mock.calls[0]?.[0].allowedTools).toEqual(['read_file']);
+});
+
+test('the worktree of an isolated run stays only when the run left something in it, even if it failed', async () => {
+  await expect(fork({ isolation: 'worktree' }).promise).rejects.toThrow('requires deps.worktreeManager');
+  const workspacesRoot = tempFolder();
+  const worktreeManager = createAgentWorktreeManager({ baseCwd: createRepository({ a: 'a' }).root, workspacesRoot });
+  async function writeAndFail({ worktreePath }: ForkRunnerInput): Promise<never> {
+    writeFiles(worktreePath!, { 'work.txt': 'Half done' });
+    throw new Error('gave up');
+  }
+
+  provider.script('Done');
+  const idle = await fork({ isolation: 'worktree' }, { worktreeManager }).promise;
+  const { runId, promise } = fork({ isolation: 'worktree' }, { worktreeManager, runner: writeAndFail });
+  await expect(promise).rejects.toThrow('gave up');
+  expect([idle.runId, runId].map((id) => getRun(id)?.worktreePath)).toEqual([null, join(workspacesRoot, runId)]);
+  expect(readdirSync(workspacesRoot)).toEqual([runId]);
 });
 
 test('an answer under a schema gets three attempts', async () => {

@@ -2,12 +2,13 @@
 
 import { randomUUID } from 'node:crypto';
 import type { AgentRunEvent } from '#bridge';
-import { errorMessage, trimmedText } from '#services/base';
+import { clampInteger, errorMessage, trimmedText } from '#services/base';
 import type { ApiMessage, ChatOnceResult } from '#services/providers';
 import { estimateTokens } from '#services/turns';
 import { broadcastAgentRunEvent } from '../events/notices';
 import { enterWork, isShuttingDown, type StopReason } from '../live-work';
 import { type FinishRunInput, finishRun, insertRun } from '../runs/store';
+import type { AgentWorktree, AgentWorktreeManager } from '../worktrees/manager';
 import { type Answer, type Assignment, holdDialogue } from './dialogue';
 import {
   SUBAGENT_MAX_CONTEXT_BYTES,
@@ -47,11 +48,6 @@ export interface ForkRunnerInput {
   worktreePath?: string;
 }
 
-interface Worktree {
-  path: string;
-  branch: string;
-}
-
 export interface ForkAgentDeps {
   /** Makes one completion, and gives up when the signal fires. */
   runner(input: ForkRunnerInput): Promise<ChatOnceResult>;
@@ -59,10 +55,7 @@ export interface ForkAgentDeps {
   /** Default: the built-in types. */
   loadType?(name: string): SubagentType | undefined;
   parentTools?: string[];
-  worktreeManager?: {
-    create(runId: string): Promise<Worktree>;
-    finalize(worktree: Worktree): Promise<{ keep: boolean }>;
-  };
+  worktreeManager?: AgentWorktreeManager;
 }
 
 export interface ForkAgentResult extends Answer {
@@ -87,7 +80,7 @@ interface Run {
   options: ForkAgentOptions;
   deps: ForkAgentDeps;
   controller: AbortController;
-  worktree?: Worktree;
+  worktree?: AgentWorktree;
 }
 
 /** Throws only during a quit. Every other failure arrives through the promise; a refused fork leaves no record. */
@@ -145,7 +138,7 @@ async function answerInTime(run: Run): Promise<Answer> {
   const modelId = options.modelId ?? deps.defaultModel;
   const allowedTools = resolveAllowedTools(deps.parentTools, type.allowedTools, options.allowedTools);
   const signal = options.signal ? AbortSignal.any([controller.signal, options.signal]) : controller.signal;
-  const timeoutMs = clampTimeout(options.timeoutMs);
+  const timeoutMs = clampInteger(options.timeoutMs, SUBAGENT_DEFAULT_TIMEOUT_MS, 1, SUBAGENT_MAX_TIMEOUT_MS);
   let timedOut = false;
   const timer = setTimeout(() => {
     timedOut = true;
@@ -164,12 +157,7 @@ async function answerInTime(run: Run): Promise<Answer> {
   }
 }
 
-function clampTimeout(requested: unknown): number {
-  if (typeof requested !== 'number' || Number.isNaN(requested)) return SUBAGENT_DEFAULT_TIMEOUT_MS;
-  return Math.min(Math.max(1, requested), SUBAGENT_MAX_TIMEOUT_MS);
-}
-
-function createWorktree({ facts, deps }: Run): Promise<Worktree> {
+function createWorktree({ facts, deps }: Run): Promise<AgentWorktree> {
   if (!deps.worktreeManager) throw new Error('forkAgent: isolation: "worktree" requires deps.worktreeManager');
   return deps.worktreeManager.create(facts.runId);
 }

@@ -1,8 +1,15 @@
 import { existsSync, rmSync, statSync } from 'node:fs';
-import { firstFreeName, type MemoryFile, type MemoryWriteInput, memorySlug, slugLosesLetters } from '#bridge';
+import {
+  DEFAULT_PROJECT_SLUG,
+  firstFreeName,
+  type MemoryFile,
+  type MemoryWriteInput,
+  memorySlug,
+  slugLosesLetters,
+} from '#bridge';
 import { errorMessage, writeFileAtomic } from '#services/base';
 import { broadcastChange, changeMemories } from './broadcast';
-import { DEFAULT_PROJECT_SLUG, ensureProjectDir, isSamePath, listMemoryPaths, memoryFilePath } from './folders';
+import { ensureProjectDir, isSamePath, listMemoryPaths, memoryFilePath } from './folders';
 import { asMemoryType, serializeMemoryMarkdown, trimmedText } from './format';
 import { fileTimes, mirror, parseFile, withOrigin } from './mirror';
 import { readMemoryFile } from './queries';

@@ -1,10 +1,9 @@
 // Memories as plain texts with a number: the view of "Remember this", the sources list and the `memory_add` tool.
 
-import type { LegacyMemoryEntry, MemoryFile } from '#bridge';
+import { DEFAULT_PROJECT_SLUG, type LegacyMemoryEntry, type MemoryFile } from '#bridge';
 import { cutText } from '#services/base';
 import { changeMemories } from './broadcast';
 import { deleteMemoryFile, freeName, saveMemory, writeMemoryFile } from './changes';
-import { DEFAULT_PROJECT_SLUG } from './folders';
 import { mirror } from './mirror';
 import { listMemoryFiles } from './queries';
 

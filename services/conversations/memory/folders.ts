@@ -2,9 +2,8 @@
 
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { DEFAULT_PROJECT_SLUG } from '#bridge';
 import { isDirectorySafe, userDataPath } from '#services/base';
-
-export const DEFAULT_PROJECT_SLUG = '__global__';
 
 export function memoryBaseDir(): string {
   return resolve(userDataPath('oskavel-memory'));

@@ -2,9 +2,9 @@
 
 import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { MemoryFile } from '#bridge';
+import { DEFAULT_PROJECT_SLUG, type MemoryFile } from '#bridge';
 import { errorCode, errorMessage, writeFileAtomic } from '#services/base';
-import { DEFAULT_PROJECT_SLUG, listProjectSlugs, projectDir } from './folders';
+import { listProjectSlugs, projectDir } from './folders';
 
 const MEMORY_INDEX_FILENAME = 'MEMORY.md';
 export const MEMORY_INDEX_MAX_LINES = 200;

@@ -1,9 +1,9 @@
 import { relative, sep } from 'node:path';
-import type { Off } from '#bridge';
+import { DEFAULT_PROJECT_SLUG, type Off } from '#bridge';
 import { perRun } from '#platform';
 import { watchFolder } from '#services/base';
 import { broadcastChange, broadcastIfChanged } from './broadcast';
-import { DEFAULT_PROJECT_SLUG, ensureProjectDir, isMemoryFile, memoryBaseDir } from './folders';
+import { ensureProjectDir, isMemoryFile, memoryBaseDir } from './folders';
 import { migrateLegacyEntries } from './migration';
 
 const WRITE_STABLE_MS = 150;

@@ -2,11 +2,11 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { memorySlug } from '#bridge';
+import { DEFAULT_PROJECT_SLUG, memorySlug } from '#bridge';
 import { cutText, errorMessage, writeFileAtomic } from '#services/base';
 import { getDb } from '#services/db';
 import { DESCRIPTION_MAX_CHARS, firstLine } from './entries';
-import { DEFAULT_PROJECT_SLUG, memoryBaseDir, memoryFilePath } from './folders';
+import { memoryBaseDir, memoryFilePath } from './folders';
 import { serializeMemoryMarkdown } from './format';
 
 const MIGRATION_MARKER = '.migrated-from-sqlite';

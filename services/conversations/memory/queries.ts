@@ -1,5 +1,4 @@
-import { type BrokenMemoryLink, type MemoryFile, type MemoryFilter, memorySlug } from '#bridge';
-import { DEFAULT_PROJECT_SLUG } from './folders';
+import { type BrokenMemoryLink, DEFAULT_PROJECT_SLUG, type MemoryFile, type MemoryFilter, memorySlug } from '#bridge';
 import { newestFirst, scanAndSync } from './mirror';
 import { matchNames } from './table';
 

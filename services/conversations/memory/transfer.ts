@@ -1,9 +1,15 @@
-import { type Fields, firstFreeName, type MemoryExportEntry, memorySlug, slugLosesLetters } from '#bridge';
+import {
+  DEFAULT_PROJECT_SLUG,
+  type Fields,
+  firstFreeName,
+  type MemoryExportEntry,
+  memorySlug,
+  slugLosesLetters,
+} from '#bridge';
 import { asString, isRecord } from '#services/base';
 import { changeMemories } from './broadcast';
 import { freeName, saveMemory } from './changes';
 import { saveNewMemory } from './entries';
-import { DEFAULT_PROJECT_SLUG } from './folders';
 import { asMemoryType, trimmedText } from './format';
 import { mirror } from './mirror';
 import { listMemoryFiles } from './queries';

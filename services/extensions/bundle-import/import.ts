@@ -1,6 +1,6 @@
 import { existsSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { CcImportResult, CcPluginBundle } from '#bridge';
+import { bundlePluginId, type CcImportResult, type CcPluginBundle } from '#bridge';
 import {
   isDirectorySafe,
   isRecord,
@@ -12,7 +12,7 @@ import {
 import { copyEntries, failingAs, jsonIn, listTree, namesIn, replaceFolder, subfoldersOf } from '../folders';
 import { getPlugin, getPluginsRoot, rescanPlugins } from '../plugins/loader';
 import { MANIFEST_FILE } from '../plugins/plugin-folder';
-import { readSkillText, SKILL_FILE, slugify } from '../skills/skill-files';
+import { readSkillText, SKILL_FILE } from '../skills/skill-files';
 import { BUNDLE_DESCRIPTION_FILE, readBundle } from './discover';
 
 const IMPORT_RECORD_FILE = '.cc-import.json';
@@ -22,7 +22,7 @@ const FAILURES = { create: 'Failed to create install dir', remove: 'Failed to re
 /** Makes a plugin of the bundle's skills. A failure leaves an earlier import as it was. */
 export function importCcPlugin(sourcePath: string, overwrite: boolean): CcImportResult {
   const bundle = requireBundle(sourcePath);
-  const pluginId = slugify(bundle.pluginName) || 'cc-plugin';
+  const pluginId = bundlePluginId(bundle.pluginName);
   const installPath = join(getPluginsRoot(), pluginId);
   if (existsSync(installPath) || getPlugin(pluginId)) {
     if (!overwrite) {

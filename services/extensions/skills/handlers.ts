@@ -2,10 +2,10 @@
 
 import { mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { type SkillInput, type SkillRecord, skills } from '#bridge';
+import { extensionSlug, type SkillInput, type SkillRecord, skills } from '#bridge';
 import { handle, requiredText, writeFileAtomic } from '#services/base';
 import { getSkill, getSkillsDir, listSkills, reloadUserSkill, rescanPluginSkills, uniqueId } from './loader';
-import { readSkillText, SKILL_FILE, serializeSkill, slugify } from './skill-files';
+import { readSkillText, SKILL_FILE, serializeSkill } from './skill-files';
 
 export function registerSkillsHandlers(): void {
   handle(skills.list, listSkills);
@@ -16,7 +16,7 @@ export function registerSkillsHandlers(): void {
 
 function createSkill(input: SkillInput): SkillRecord {
   checkInput(input);
-  const id = uniqueId(slugify(input.name) || 'skill');
+  const id = uniqueId(extensionSlug(input.name) || 'skill');
   const folder = join(getSkillsDir(), id);
   const filePath = input.directoryMode ? join(folder, SKILL_FILE) : `${folder}.md`;
   if (input.directoryMode) mkdirSync(folder);

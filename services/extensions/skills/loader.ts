@@ -1,7 +1,7 @@
 // Keeps the skills in memory, in step with the user's folder and the enabled plugins.
 
 import { existsSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { type Off, type SkillRecord, skills } from '#bridge';
 import { perRun } from '#platform';
 import { copyMissingTree, push, resourcePath, userDataPath, watchFolder } from '#services/base';
@@ -27,7 +27,7 @@ export function initializeSkillLoader(): void {
   stoppers.push(subscribeToPluginChanges(rescanPluginSkills));
   const folder = getSkillsDir();
   try {
-    for (const skill of readSkillFolder(folder)) userSkills.set(skill.id, skill);
+    for (const skill of readSkillFolder(folder)) storeUserSkill(skill);
   } catch (error) {
     console.error(`${LOG_TAG} initial scan failed:`, error);
   }
@@ -89,13 +89,18 @@ export function reloadUserSkill(path: string): void {
   if (existsSync(path)) {
     const skill = parseSkillFile(path, getSkillsDir());
     if (!skill) return;
-    userSkills.set(skill.id, skill);
+    storeUserSkill(skill);
   } else {
     const gone = [...userSkills.values()].find(({ filePath }) => filePath === path);
     if (!gone) return;
     userSkills.delete(gone.id);
   }
   broadcast();
+}
+
+function storeUserSkill(skill: SkillRecord): void {
+  const shippedPath = join(resourcePath(FOLDER_NAME), relative(getSkillsDir(), skill.filePath));
+  loader().userSkills.set(skill.id, existsSync(shippedPath) ? { ...skill, bundled: true } : skill);
 }
 
 export function rescanPluginSkills(): void {

@@ -20,14 +20,6 @@ export function findSkillFile(folder: string): string | undefined {
     .find(isFile);
 }
 
-/** Empty when the name has no letter from a to z and no digit. */
-export function slugify(name: string): string {
-  return name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
-}
-
 export function readSkillText(path: string): { data: Fields; body: string } {
   return parseFrontMatter(readFileSync(path, 'utf8').replaceAll('\r\n', '\n'));
 }

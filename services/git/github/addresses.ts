@@ -4,15 +4,24 @@ const CALLBACK_PORTS = [9876, 9877, 9878];
 
 /** The origin of the web pages, and of clones and pushes. */
 export function githubWeb(): string {
-  return process.env.OSKAVEL_GITHUB_WEB || 'https://github.com';
+  return standIn('OSKAVEL_GITHUB_WEB')?.origin ?? 'https://github.com';
 }
 
 /** What stands before every REST path, and before "/graphql". */
 export function githubApi(): string {
-  return process.env.OSKAVEL_GITHUB_API || 'https://api.github.com';
+  return standIn('OSKAVEL_GITHUB_API')?.href.replace(/\/$/, '') ?? 'https://api.github.com';
 }
 
 /** The loopback ports that a sign-in tries, in order. 0 is any free one. */
 export function callbackPorts(): number[] {
   return process.env.OSKAVEL_GITHUB_CALLBACK_PORTS?.split(',').map(Number) ?? CALLBACK_PORTS;
+}
+
+/** The token goes to this address, and so must not cross a network in the clear. */
+function standIn(variable: string): URL | undefined {
+  const address = process.env[variable];
+  if (!address) return undefined;
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  if (url?.protocol === 'https:' || (url?.protocol === 'http:' && url.hostname === '127.0.0.1')) return url;
+  throw new Error(`${variable} must be an https address, or an http address on 127.0.0.1`);
 }

@@ -2,7 +2,7 @@ import { type WorktreeCreateArgs, type WorktreeRemoveArgs, worktree } from '#bri
 import { asString, errorMessage, handle } from '#services/base';
 import { boundedJsonPreview, recordEvent } from '#services/event-log';
 import { runGit } from '../run-git';
-import { holdsUnbranchedCommits, listWorktrees } from './list';
+import { holdsUnbranchedCommits, listWorktrees, realFolder } from './list';
 import { folderOf, planWorktreeCreate, planWorktreeRemove, type WorktreeCommand, type WorktreePlan } from './plans';
 
 /** What the event says besides the outcome. */
@@ -27,7 +27,8 @@ export function registerWorktreeHandlers(): void {
 async function createWorktree(args: WorktreeCreateArgs) {
   const sent = { ...placeOf(args), branch: asString(args?.branch) };
   const { wtPath } = await runRecorded('create', sent, async () => planWorktreeCreate(args));
-  return { path: wtPath, branch: args.branch };
+  // Spelt as the list spells it, so that a task made for the worktree is known to live there.
+  return { path: realFolder(wtPath), branch: args.branch };
 }
 
 async function removeWorktree(args: WorktreeRemoveArgs): Promise<true> {

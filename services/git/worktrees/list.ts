@@ -27,7 +27,7 @@ function parseWorktreeList(stdout: string): WorktreeEntry[] {
 }
 
 /** One spelling for a folder, which may have been deleted by hand. */
-function realFolder(path: string): string {
+export function realFolder(path: string): string {
   try {
     return realpathSync.native(path);
   } catch {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { chunk as chunkLazily } from './chunk';
+import { chunk, chunkInSteps } from './chunk';
 
-const chunk = (...args: Parameters<typeof chunkLazily>) => [...chunkLazily(...args)];
 const DEFAULTS = { chunkSize: 800, chunkOverlap: 100 };
 const x = (length: number) => 'x'.repeat(length);
 const paragraphs = `${x(293)}\n\n`.repeat(5);
@@ -42,6 +41,12 @@ test.each([{ extension: '.MD' }, { mime: 'text/markdown', extension: '.ts' }])('
   const chunks = chunk({ text, sourceKind: 'file', ...kind }, DEFAULTS);
   expect(chunks.map((found) => [found.headingPath, text.slice(found.startOffset, found.endOffset)])).toEqual(sections);
   expect(chunks[0]).not.toHaveProperty('lineStart');
+});
+
+test('hostile Markdown can be paused although it gives no chunk, and a huge title is not kept whole', () => {
+  const markdown = (text: string) => ({ text, sourceKind: 'paste', extension: '.md' }) as const;
+  expect([...chunkInSteps(markdown('# a\n'.repeat(100)), DEFAULTS)].length).toBeGreaterThanOrEqual(100);
+  expect(chunk(markdown(`# ${x(5000)}`), DEFAULTS).at(-1)?.headingPath).toBe(x(300));
 });
 
 test('only code files have line ranges', () => {

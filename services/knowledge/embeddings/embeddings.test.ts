@@ -1,11 +1,11 @@
+import { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { Worker } from 'node:worker_threads';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { rag } from '#bridge';
+import { app, rag } from '#bridge';
 import { getDb } from '#services/db';
 import { listEvents } from '#services/event-log';
 import { notesOf, storedVectors, useLibrary } from '#tests/library';
@@ -15,6 +15,7 @@ import { SLICE_SIZE } from '../store/chunks';
 import { startVectorBackfill } from './backfill';
 import { modelFolder } from './model-files';
 import { EmbeddingsService, getEmbeddingsService } from './service';
+import { EmbeddingsWorker } from './worker-process';
 
 const library = useLibrary();
 const OTHER = 'all-MiniLM-L6-v2';
@@ -24,21 +25,20 @@ const removeModel = (variant: 0 | 1) => rmSync(modelFolder(MODEL_REFS[variant]),
 const countOf = (step: 'started' | 'completed' | 'failed') => listEvents({ type: `rag.model.download.${step}` }).length;
 
 test('texts become unit vectors in their order, in batches, by a worker that is replaced when it dies', async () => {
-  const posted = vi.spyOn(Worker.prototype, 'postMessage');
+  const asked = vi.spyOn(EmbeddingsWorker.prototype, 'embed');
+  const heard = vi.spyOn(ChildProcess.prototype, 'emit');
   expect(await embed()).toEqual([]);
   const [vectors] = await Promise.all([embed(...Array(68).fill('a dog'), 'The CAR', 'an automobile'), embed('dog')]);
-  expect(posted.mock.calls.map(([{ texts }]) => texts.length)).toEqual([0, 32, 1, 32, 6]);
-  expect(vectors.map(({ buffer }) => buffer.byteLength)).toEqual(Array(70).fill(1536));
+  expect(asked.mock.calls.map(([, texts]) => texts.length)).toEqual([0, 32, 1, 32, 6]);
+  expect(vectors.map(({ length }) => length)).toEqual(Array(70).fill(384));
   expect(similarity(vectors[68], vectors[69])).toBeCloseTo(1, 5);
   expect(similarity(vectors[67], vectors[68])).toBeCloseTo(0, 2);
   // What lies beyond the model's window does not count.
   expect(await embed(`${'x '.repeat(509)}dog car`)).toEqual([vectors[0]]);
   expect([countOf('started'), countOf('completed')]).toEqual([1, 1]);
 
-  posted.mockImplementationOnce(function (this: Worker) {
-    void this.terminate();
-  });
-  await expect(embed('car')).rejects.toThrow('embeddings worker exited');
+  (heard.mock.contexts.at(-1) as ChildProcess).kill('SIGKILL');
+  await expect(embed('car')).rejects.toThrow('embeddings worker');
   expect(await embed('car')).toEqual([vectors[68]]);
 
   const stop = new AbortController();
@@ -65,13 +65,16 @@ test('a download that fails or breaks off leaves no file, and is taken up again'
   vi.stubEnv('HF_ENDPOINT', `http://127.0.0.1:${(hub.address() as AddressInfo).port}`);
   removeModel(0);
 
-  await expect(embed('car')).rejects.toThrow(/^Could not download onnx\/model_quantized.onnx .*: HTTP 404$/);
+  await expect(embed('car')).rejects.toThrow('(HTTP 404). To install it by hand, get config.json, ');
   trouble = 'broken';
   await expect(embed('car')).rejects.toThrow('Could not download onnx/model_quantized.onnx');
   expect(readdirSync(join(modelFolder(MODEL_REFS[0]), 'onnx'))).toEqual([]);
   trouble = '';
   expect(await embed('car')).toHaveLength(1);
   expect(asked).toHaveLength(6);
+  expect(library.desktop.received(app.onWarning)).toEqual([
+    { message: expect.stringContaining(`into ${modelFolder(MODEL_REFS[0])}`) },
+  ]);
   expect([countOf('started'), countOf('failed'), countOf('completed')]).toEqual([3, 2, 1]);
 });
 
@@ -80,7 +83,7 @@ test('a failed switch changes nothing; one in the middle of an ingest leaves vec
   onTestFinished(startVectorBackfill());
   await library.ingest(notesOf(2, 'car'));
   writeFileSync(join(modelFolder(MODEL_REFS[1]), 'onnx/model_quantized.onnx'), 'no model');
-  await expect(call(rag.embedder.setActive, OTHER)).rejects.toThrow();
+  await expect(call(rag.embedder.setActive, OTHER)).rejects.toThrow('is damaged; delete the folder');
   await expect(call(rag.embedder.setActive, 'x')).rejects.toThrow('setActive: unknown embedder "x"');
   expect(await call(rag.embedder.active)).toEqual({ id: 'bge-small-en-v1.5' });
   expect(await library.search('vehicle')).toMatchObject({ vecHits: 2 });
@@ -107,6 +110,15 @@ test('without a model, chunks are found by their words, and get their vectors on
   await expect.poll(storedVectors).toHaveLength(40);
   attachText('task', 'Seed', notesOf(1).text!);
   await expect.poll(storedVectors).toHaveLength(41);
+});
+
+test('on a machine that the runtime has no binary for, chunks are found by their words', async () => {
+  vi.stubEnv('NODE_OPTIONS', '--no-addons');
+  await library.ingest(notesOf(2));
+  expect(await library.search('dog')).toMatchObject({ lexHits: 2, vecHits: 0 });
+  expect(library.desktop.received(app.onWarning)).toEqual([
+    { message: expect.stringContaining('The embedding runtime does not run on this machine') },
+  ]);
 });
 
 test('chunks that change while vectors are out of reach never inherit an old vector', async () => {

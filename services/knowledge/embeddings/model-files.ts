@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { errorMessage, renameWithRetry, userDataPath } from '#services/base';
 import { PINNED_REVISIONS } from './catalog';
 
+const HUB = 'https://huggingface.co';
 const MODEL_FILES = ['config.json', 'tokenizer.json', 'tokenizer_config.json', 'onnx/model_quantized.onnx'];
 
 export function modelFolder(modelRef: string): string {
@@ -15,13 +16,16 @@ export function modelFolder(modelRef: string): string {
 
 export async function downloadMissingFiles(modelRef: string, signal: AbortSignal): Promise<void> {
   // The variable by which all clients of the hub are pointed at a mirror.
-  const hub = process.env.HF_ENDPOINT?.replace(/\/$/, '') || 'https://huggingface.co';
+  const hub = process.env.HF_ENDPOINT?.replace(/\/$/, '') || HUB;
   const folder = modelFolder(modelRef);
   for (const name of MODEL_FILES.filter((name) => !existsSync(join(folder, name)))) {
     try {
       await download(`${hub}/${modelRef}/resolve/${PINNED_REVISIONS[modelRef]}/${name}`, join(folder, name), signal);
     } catch (cause) {
-      throw new Error(`Could not download ${name} of ${modelRef} into ${folder}: ${errorMessage(cause)}`, { cause });
+      const remedy = `To install it by hand, get ${MODEL_FILES.join(', ')} from ${HUB}/${modelRef} and put them, under these names, into ${folder}`;
+      throw new Error(`Could not download ${name} of the embedding model (${errorMessage(cause)}). ${remedy}`, {
+        cause,
+      });
     }
   }
 }

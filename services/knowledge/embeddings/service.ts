@@ -1,11 +1,11 @@
-import { DEFAULT_EMBEDDER_ID, type EmbedderCatalogEntry, type Fields, type Off } from '#bridge';
+import { app, DEFAULT_EMBEDDER_ID, type EmbedderCatalogEntry, type Fields, type Off } from '#bridge';
 import { perRun } from '#platform';
-import { errorMessage, untilAborted } from '#services/base';
+import { errorMessage, push, untilAborted } from '#services/base';
 import { boundedJsonPreview, recordEvent } from '#services/event-log';
 import { storedEmbedderId, switchVectorsTo } from '../store/vectors';
 import { getEmbedder } from './catalog';
 import { downloadMissingFiles, modelFolder } from './model-files';
-import { EmbeddingsThread } from './thread';
+import { EmbeddingsWorker } from './worker-process';
 
 export const BATCH_SIZE = 32;
 const DISPOSED = 'embeddings service disposed';
@@ -14,13 +14,14 @@ const DISPOSED = 'embeddings service disposed';
 export const getEmbeddingsService = perRun(() => new EmbeddingsService());
 
 export class EmbeddingsService {
-  private readonly thread = new EmbeddingsThread();
+  private readonly worker = new EmbeddingsWorker();
   private readonly disposal = new AbortController();
   /** By embedder id: the loads that have succeeded or are under way. */
   private readonly loads = new Map<string, Promise<void>>();
   private readonly readyListeners = new Set<() => void>();
   private chosenId = DEFAULT_EMBEDDER_ID;
   private switches = 0;
+  private hasWarned = false;
 
   /** The model of the stored vectors, so that it outlasts a restart and follows a restored backup. */
   getActiveEmbedderId(): string {
@@ -59,13 +60,16 @@ export class EmbeddingsService {
   }
 
   /** For the quit: the service cannot be used again. */
-  dispose(): Promise<void> {
+  dispose(): void {
     this.disposal.abort(new Error(DISPOSED));
-    return this.thread.end(DISPOSED);
+    this.worker.end(DISPOSED);
   }
 
   private async embedInBatches(embedder: EmbedderCatalogEntry, texts: string[], signal?: AbortSignal) {
-    await this.load(embedder);
+    await this.load(embedder).catch((error) => {
+      this.warnOnce(error);
+      throw error;
+    });
     const vectors: Float32Array[] = [];
     for (let start = 0; start < texts.length; start += BATCH_SIZE) {
       signal?.throwIfAborted();
@@ -96,7 +100,14 @@ export class EmbeddingsService {
 
   private ask({ modelRef }: EmbedderCatalogEntry, texts: string[]): Promise<Float32Array[]> {
     this.disposal.signal.throwIfAborted();
-    return this.thread.embed(modelFolder(modelRef), texts);
+    return this.worker.embed(modelFolder(modelRef), texts);
+  }
+
+  /** All who embed can do without vectors, so nothing else would tell the user that the model is missing. */
+  private warnOnce(error: unknown): void {
+    if (this.hasWarned || this.disposal.signal.aborted) return;
+    this.hasWarned = true;
+    push(app.onWarning, { message: `Documents are searched by their words only. ${errorMessage(error)}` });
   }
 
   private announceReady(): void {

@@ -50,10 +50,15 @@ test.each([
   await expect(load(name, content)).rejects.toThrow(message);
 });
 
+test('no character of a long text is torn apart', async () => {
+  const text = '€'.repeat(400_000);
+  expect((await load('a.txt', text)).parts[0]?.text === text).toBe(true);
+});
+
 test('text has a size limit', async () => {
   const path = join(desktop.userData, 'a.txt');
   await load('a.txt', x(4096));
   truncateSync(path, 26_214_401);
   await expect(loadDocument(path)).rejects.toThrow('File exceeds 26214400 bytes (got 26214401).');
-  expect(() => loadFromBuffer('a', Buffer.alloc(26_214_401))).toThrow('Buffer exceeds 26214400 bytes');
+  await expect(loadFromBuffer('a', Buffer.alloc(26_214_401))).rejects.toThrow('Buffer exceeds 26214400 bytes');
 });

@@ -3,10 +3,12 @@ import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, parseInWorker } from '#services/base';
 
 const MAX_TEXT_BYTES = 25 * 1024 * 1024;
 const BINARY_SNIFF_BYTES = 4096;
+const BYTES_DECODED_AT_ONCE = 1024 * 1024;
 const MIN_EXTRACTED_CHARS = 100;
 const DOCX_MIME = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
 
@@ -54,7 +56,7 @@ export function loadDocument(path: string, signal?: AbortSignal): Promise<Loaded
 }
 
 /** A pasted text. Its name only chooses the MIME type. */
-export function loadFromBuffer(name: string, bytes: Buffer): LoadedDocument {
+export async function loadFromBuffer(name: string, bytes: Buffer): Promise<LoadedDocument> {
   if (bytes.length > MAX_TEXT_BYTES) throw new Error(`Buffer exceeds ${MAX_TEXT_BYTES} bytes (got ${bytes.length})`);
   const zeroAt = bytes.subarray(0, BINARY_SNIFF_BYTES).indexOf(0);
   if (zeroAt >= 0) throw new Error(`Buffer appears binary (NUL byte at offset ${zeroAt})`);
@@ -76,9 +78,13 @@ async function loadText(path: string): Promise<LoadedDocument> {
   return asText(path, await readFile(path));
 }
 
-function asText(name: string, bytes: Buffer): LoadedDocument {
-  // Without `stream`, Node 20 reads windows-1252 as Latin-1, which lacks the euro sign and the curly quotes.
-  const text = isUtf8(bytes) ? bytes.toString() : new TextDecoder('windows-1252').decode(bytes, { stream: true });
+async function asText(name: string, bytes: Buffer): Promise<LoadedDocument> {
+  const decoder = new TextDecoder(isUtf8(bytes) ? 'utf-8' : 'windows-1252', { ignoreBOM: true });
+  let text = '';
+  for (let start = 0; start < bytes.length; start += BYTES_DECODED_AT_ONCE) {
+    text += decoder.decode(bytes.subarray(start, start + BYTES_DECODED_AT_ONCE), { stream: true });
+    await nextTurn();
+  }
   return { mime: EXT_TO_MIME[extensionOf(name)] ?? 'text/plain', parts: [{ text }] };
 }
 

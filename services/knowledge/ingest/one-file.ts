@@ -6,7 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Fields, type IngestFile, type IngestProgress, type RagDocument, type RagPassage, rag } from '#bridge';
 import { cutText, errorMessage, push } from '#services/base';
 import { boundedJsonPreview, recordEvent } from '#services/event-log';
-import { chunk } from '../chunker/chunk';
+import { chunkInSteps } from '../chunker/chunk';
 import { backfillVectors, embedPassages } from '../embeddings/backfill';
 import { deleteChunksForDocument, insertChunks, SLICE_SIZE } from '../store/chunks';
 import { getCollection } from '../store/collections';
@@ -22,6 +22,7 @@ import { type LoadedDocument, loadDocument, loadFromBuffer } from './loaders';
 import { describeSource } from './source';
 
 const MAX_DETAIL_CHARS = 1024;
+const CHUNKER_STEPS_AT_ONCE = 64;
 const PROGRESS = { loading: 0.1, chunking: 0.3, embedding: 0.5, ready: 1, error: 0 };
 
 export interface IngestJob {
@@ -64,9 +65,9 @@ async function ingest(run: FileRun): Promise<void> {
   emitJobEvent(run, 'started', { collectionId, sourceKind: source.sourceKind, bytes: source.bytes });
   emitProgress(run, 'loading');
   signal.throwIfAborted();
-  const loaded = file.path
-    ? await loadDocument(file.path, signal)
-    : loadFromBuffer(file.name, Buffer.from(file.text ?? ''));
+  const loaded = await (file.path
+    ? loadDocument(file.path, signal)
+    : loadFromBuffer(file.name, Buffer.from(file.text ?? '')));
 
   signal.throwIfAborted();
   const collection = getCollection(collectionId);
@@ -89,16 +90,18 @@ async function ingest(run: FileRun): Promise<void> {
 }
 
 async function cutIntoPassages(
-  { file }: FileRun,
+  { file, signal }: FileRun,
   { mime, parts }: LoadedDocument,
   sourceKind: RagDocument['sourceKind'],
   options: { chunkSize: number; chunkOverlap: number },
 ): Promise<RagPassage[]> {
   const extension = extname(file.path || file.name);
   const passages: RagPassage[] = [];
+  let steps = 0;
   for (const part of parts) {
-    for (const passage of chunk({ ...part, sourceKind, mime, extension }, options)) {
-      if (passages.push(passage) % SLICE_SIZE === 0) await nextTurn();
+    for (const passage of chunkInSteps({ ...part, sourceKind, mime, extension }, options)) {
+      if (passage) passages.push(passage);
+      if (++steps % CHUNKER_STEPS_AT_ONCE === 0) await nextTurn(undefined, { signal });
     }
   }
   return passages;
@@ -107,7 +110,6 @@ async function cutIntoPassages(
 /** Without a model the chunks are stored all the same, and get their vectors later. */
 async function embedAndStore(run: FileRun, passages: RagPassage[]): Promise<void> {
   const { documentId, collectionId, signal } = run;
-  const chunks = passages.map((passage, chunkIndex) => ({ ...passage, documentId, collectionId, chunkIndex }));
   let canEmbed = canStoreVectors();
   let isComplete = true;
   function giveUp(error: unknown): undefined {
@@ -115,9 +117,11 @@ async function embedAndStore(run: FileRun, passages: RagPassage[]): Promise<void
     canEmbed = false;
   }
 
-  for (let start = 0; start < chunks.length; start += SLICE_SIZE) {
+  for (let start = 0; start < passages.length; start += SLICE_SIZE) {
     await nextTurn();
-    const slice = chunks.slice(start, start + SLICE_SIZE);
+    const slice = passages
+      .slice(start, start + SLICE_SIZE)
+      .map((passage, index) => ({ ...passage, documentId, collectionId, chunkIndex: start + index }));
     const embedded = canEmbed ? await embedPassages(slice, signal).catch(giveUp) : undefined;
     signal.throwIfAborted();
     updateOwn(run, {});

@@ -5,7 +5,7 @@ import { patchSettings } from '#services/settings';
 import { pdfOf } from '#tests/documents';
 import { notesOf, useLibrary } from '#tests/library';
 import { writeFiles } from '#tests/temp';
-import { getEmbeddingsService } from '../embeddings/service';
+import { EmbeddingsWorker } from '../embeddings/worker-process';
 import { addAttachment } from '../store/attachments';
 import { updateDocument } from '../store/documents';
 import { fuseRRF } from './fuse';
@@ -70,7 +70,7 @@ test("a turn gets the passages of the task's attachments, also while the model d
 
   const waited = new AbortController();
   vi.spyOn(AbortSignal, 'timeout').mockReturnValue(waited.signal);
-  vi.spyOn(Reflect.get(getEmbeddingsService(), 'thread'), 'embed').mockReturnValue(new Promise(() => {}));
+  vi.spyOn(EmbeddingsWorker.prototype, 'embed').mockReturnValue(new Promise(() => {}));
   const pending = headings('one');
   waited.abort();
   expect(await pending).toEqual(['</attached_documents>', '[dog.md, Note 0]']);

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RagChunk, RetrievalResult, RetrievedChunk } from '#bridge';
 import { errorMessage } from '#services/base';
 import { boundedJsonPreview, recordEvent } from '#services/event-log';
@@ -27,18 +26,18 @@ export async function retrieveWithMeta(input: RetrievalInput): Promise<Retrieval
   const startedAt = Date.now();
   const { lexK, vecK, fusedTopN } = readRagSettings();
   const { query, topN = fusedTopN } = input;
+  // In a large library each search holds up the back end for a moment. The wait for the query's vector parts them.
+  const matches = withFallback(
+    () => runLexicalLeg(query, input, lexK),
+    () => [],
+  );
   const nearest = await searchByMeaning(input, vecK);
-  // In a large library each of the two searches holds up the back end for a moment.
-  await nextTurn();
   const findings = withFallback<Findings>(
-    () => {
-      const matches = runLexicalLeg(query, input, lexK);
-      return {
-        results: hydrateChunks(fuseRRF(matches, nearest, topN)),
-        lexHits: matches.length,
-        vecHits: nearest.length,
-      };
-    },
+    () => ({
+      results: hydrateChunks(fuseRRF(matches, nearest, topN)),
+      lexHits: matches.length,
+      vecHits: nearest.length,
+    }),
     ({ chunks }) => retrieveFromMemory(chunks, input, topN),
   );
 

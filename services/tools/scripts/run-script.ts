@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { on } from 'node:events';
+import { setImmediate as nextLoopPass } from 'node:timers/promises';
 import { MessageChannel, type MessagePort, Worker } from 'node:worker_threads';
 import type { HostCall, ScriptOrder, ScriptReport } from '#bridge';
 import { errorMessage, isRecord, listOf, MAX_TIMER_MS, parseJson, workerPath } from '#services/base';
@@ -84,6 +85,8 @@ async function serve({ worker, replies, replied }: Thread, { functions, timeoutM
         replies.postMessage(callHost(functions, report, settle));
         Atomics.store(replied, 0, 1);
         Atomics.notify(replied, 0);
+        // A port hands over up to a thousand messages in one stretch while they keep coming.
+        await nextLoopPass();
       }
     }
     throw new Error('Script ended without an answer');

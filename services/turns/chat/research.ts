@@ -19,9 +19,9 @@ const ROUTING_LIMIT_MS = 30_000;
 
 const NO_SOURCES_NOTICE = [
   'Deep research fallback: the web-search cascade returned no usable sources for this prompt.',
-  'Answer from training knowledge only, and say plainly that web search returned nothing.',
-  'Name the limits of such an answer: no recent events, no citations.',
-  'Offer to retry with a narrower query, or after the user configures a Brave Search or SerpAPI key in Settings → API Keys.',
+  'Answer from training knowledge ONLY.',
+  'Be explicit that web search returned nothing, name any limitations (no recent events, no citations),',
+  'and offer to retry with a narrower query or after the user configures a Brave Search / SerpAPI key in Settings → API Keys.',
 ].join(' ');
 
 /** Null when the router fails or takes too long. */

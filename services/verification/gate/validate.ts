@@ -23,7 +23,7 @@ interface Subject extends AnalysisRequirement {
 }
 
 /** Every operation of a patch that passes is entered in `overlay`, where later operations and later calls find it. */
-export function validateAnalysis(
+function validateAnalysis(
   analysis: ToolCallAnalysis,
   task: TaskWorkspace,
   overlay: Overlay = new Map(),

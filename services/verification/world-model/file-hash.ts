@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 
 /** A larger file is never read: its size and its time stand in for its content. */
-export const MAX_HASH_BYTES = 2 * 1024 * 1024;
+const MAX_HASH_BYTES = 2 * 1024 * 1024;
 
 export interface FileFingerprint {
   size: number;

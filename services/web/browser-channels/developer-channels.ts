@@ -10,6 +10,7 @@ import { browserCdpSessions } from '../sessions/sessions';
 import {
   canonicalBrowserOrigin,
   developerModeEnabled,
+  requireOrigin,
   setBrowserDeveloperSitePolicy,
   storedSiteDecision,
 } from '../sessions/site-policy';
@@ -21,16 +22,14 @@ export function registerDeveloperChannels(): void {
   handle(browser.developerSetEnabled, (args) => {
     const enabled = args?.enabled === true;
     patchSettings({ browserDeveloperModeEnabled: enabled });
-    if (!enabled) browserCdpSessions.detachDeveloperSessions();
+    if (!enabled) browserCdpSessions.detachAll();
     return developerStatus();
   });
 
   handle(browser.developerSetSitePolicy, (args) => {
     if (!['allow', 'ask', 'deny'].includes(args?.decision)) throw new Error('decision must be allow, ask, or deny');
     const { id, view } = developerTab(args.id);
-    if (args.origin !== undefined && args.origin !== canonicalBrowserOrigin(view.url())) {
-      throw new Error('The page has moved to another site.');
-    }
+    if (args.origin !== requireOrigin(view.url())) throw new Error('The page has moved to another site.');
     if (!setBrowserDeveloperSitePolicy(view.url(), args.decision).allowed) browserCdpSessions.detach(id);
     return developerStatus(id);
   });

@@ -14,9 +14,6 @@ export const READ_KINDS = [
 ] as const;
 export type ReadKind = (typeof READ_KINDS)[number];
 
-/** How the answer of a read begins that has failed inside the page. */
-export const EVAL_ERROR = 'eval-error: ';
-
 const quote = JSON.stringify;
 
 /** The whole sequence of a real click, since many menus open on the press already. */
@@ -113,7 +110,7 @@ export function readScript(
     try {
       return JSON.stringify(${READS[read.kind]}).slice(0, ${maxLength});
     } catch (error) {
-      return ${quote(EVAL_ERROR)} + (error?.message ?? error);
+      return 'eval-error: ' + (error?.message ?? error);
     }
   })()`;
 }

@@ -1,6 +1,7 @@
 // A short trace of a page. The browser runs one trace at a time for all its tabs, so they wait in line.
 
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Fields } from '#bridge';
 import { perRun } from '#platform';
 import { clampInteger, errorMessage, untilAborted } from '#services/base';
 import { browserDeveloperCdpAdapter as adapter, developerTab } from '../sessions/adapter';
@@ -46,16 +47,16 @@ async function record(page: InspectedPage, durationMs: number, cap: number, sign
   const { frameTree } = await page.send('Page.getFrameTree');
   const collected = collectTraceEvents(frameTree.frame.id, cap);
   const delivery = new AbortController();
-  const subscriptions = [
-    adapter.subscribe(targetId, (method, params) => {
-      if (method === 'Tracing.tracingComplete') delivery.abort();
-      if (method === 'Tracing.dataCollected') collected.add(params.value as TraceEvent[]);
-    }),
-    developerTab(targetId).view.on('navigated', (url) => visited.push(url)),
-  ];
+  const subscriptions = [developerTab(targetId).view.on('navigated', (url) => visited.push(url))];
+  function receive(method: string, params: Fields): void {
+    if (method === 'Tracing.tracingComplete') delivery.abort();
+    if (method === 'Tracing.dataCollected') collected.add(params.value as TraceEvent[]);
+  }
 
   try {
     await start(page, signal);
+    // Not earlier: until the start succeeds, the trace before may still be delivering.
+    subscriptions.push(adapter.subscribe(targetId, receive));
     await sleep(durationMs, undefined, { signal });
     await page.send('Tracing.end');
     await sleep(DELIVERY_MS, undefined, { signal: AbortSignal.any([signal, delivery.signal]) }).catch(() => {});

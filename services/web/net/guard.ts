@@ -14,7 +14,7 @@ const QUOTED_CHARS = 120;
 /** Begins the one refusal that may be gone at the next try. */
 export const DNS_LOOKUP_FAILED = 'DNS lookup failed for ';
 /** Begins the message of a request that ran out of time. Research looks for "abort" or "timeout" in it. */
-export const REQUEST_TIMED_OUT = 'Request aborted: timeout after ';
+const REQUEST_TIMED_OUT = 'Request aborted: timeout after ';
 
 export class UnsafeUrlError extends Error {
   override name = 'UnsafeUrlError';

@@ -112,10 +112,12 @@ test('the panel clears, detaches and decides, and a recording ends with its sess
   await call(browser.developerAttach, {});
   expect(await call(browser.developerSetSitePolicy, { decision: 'deny', origin: site.origin })).toMatchObject(detached);
   await tab.view.load(bank.origin);
-  expect(await ask(browser.developerSetSitePolicy, { decision: 'allow', origin: site.origin })).toEqual({
-    success: false,
-    error: 'The page has moved to another site.',
-  });
+  for (const origin of [site.origin, undefined as never]) {
+    expect(await ask(browser.developerSetSitePolicy, { decision: 'allow', origin })).toEqual({
+      success: false,
+      error: 'The page has moved to another site.',
+    });
+  }
   expect(await call(browser.developerStatus, {})).toMatchObject({ origin: bank.origin, siteDecision: 'ask' });
   expect(await call(browser.developerStatus, { id: 'tab-9' })).toMatchObject({ tabId: null, siteDecision: 'deny' });
   await expect(call(browser.developerAttach, { id: 'tab-9' })).rejects.toThrow('Unknown browser tab tab-9');

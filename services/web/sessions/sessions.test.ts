@@ -38,9 +38,9 @@ test('a tab has one session, which its users share', () => {
   other.debugger.lacking = ['1.3', 'latest'];
   expect(() => sessions.attach(other)).toThrow('Unable to attach CDP target tab-2: no version latest');
   other.debugger.lacking = ['1.3'];
-  expect(sessions.attach(other, { requireDeveloperMode: false }).protocolVersion).toBe('latest');
-  sessions.detachDeveloperSessions();
-  expect(sessions.list()).toMatchObject([{ targetId: 'tab-2' }]);
+  expect(sessions.attach(other).protocolVersion).toBe('latest');
+  sessions.detachAll();
+  expect([tab.debugger.isAttached(), other.debugger.isAttached()]).toEqual([false, false]);
 });
 
 test('a session follows the latest signal, and its end is told once however it comes', async () => {
@@ -99,5 +99,5 @@ test('the adapter reaches the owner’s tabs alone, and judges the document rath
   view.commit();
   expect(adapter.attach(undefined, undefined, 'A').targetId).toBe('tab-1');
   closeTab('tab-1');
-  expect(sessions.list()).toEqual([]);
+  expect(sessions.get('tab-1')).toBeNull();
 });

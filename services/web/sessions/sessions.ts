@@ -15,16 +15,10 @@ export interface CdpTarget {
   debugger: ProtocolDebugger;
 }
 
-interface AttachOptions {
-  requireDeveloperMode?: boolean;
-  signal?: AbortSignal;
-}
-
 interface CdpSession {
   targetId: string;
   debugger: ProtocolDebugger;
   protocolVersion: string;
-  developerModeConsumer: boolean;
   subscribers: Set<ProtocolListener>;
   debuggerListeners: Off[];
   unbindAbort?: Off;
@@ -41,14 +35,10 @@ export const browserCdpSessions = {
   detachAll(): void {
     for (const targetId of [...sessions().keys()]) detach(targetId);
   },
-  detachDeveloperSessions(): void {
-    for (const session of [...sessions().values()]) if (session.developerModeConsumer) detach(session.targetId);
-  },
   get(targetId: string): CdpSessionSnapshot | null {
     const session = sessions().get(targetId);
     return session ? snapshot(session) : null;
   },
-  list: (): CdpSessionSnapshot[] => [...sessions().values()].map(snapshot),
   /** Tells of every session that has ended, whatever ended it. */
   onSessionEnd(listener: (targetId: string) => void): Off {
     const listeners = endListeners().add(listener);
@@ -56,15 +46,14 @@ export const browserCdpSessions = {
   },
 };
 
-function attach(target: CdpTarget, { requireDeveloperMode = true, signal }: AttachOptions = {}): CdpSessionSnapshot {
-  if (requireDeveloperMode) assertDeveloperMode();
+function attach(target: CdpTarget, { signal }: { signal?: AbortSignal } = {}): CdpSessionSnapshot {
+  assertDeveloperMode();
   if (signal?.aborted) throw sessionAbortError();
   const existing = sessions().get(target.id);
   if (existing && existing.debugger !== target.debugger) {
     throw new Error(`CDP target ${target.id} already has a different owner`);
   }
   const session = existing ?? openSession(target);
-  session.developerModeConsumer ||= requireDeveloperMode;
   if (signal) bindAbort(session, signal);
   return { ...snapshot(session), reattached: existing !== undefined };
 }
@@ -80,7 +69,6 @@ function openSession(target: CdpTarget): CdpSession {
     targetId: target.id,
     debugger: target.debugger,
     protocolVersion: attachDebugger(target),
-    developerModeConsumer: false,
     subscribers,
     debuggerListeners: [
       target.debugger.on('message', (method, params) => {

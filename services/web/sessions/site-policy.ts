@@ -45,7 +45,7 @@ export function setBrowserDeveloperSitePolicy(url: string, decision: BrowserDeve
   return resolution(origin, decision);
 }
 
-function requireOrigin(url: string): string {
+export function requireOrigin(url: string): string {
   const origin = canonicalBrowserOrigin(url);
   if (!origin) throw new Error('Browser Developer Mode requires an HTTP(S) target');
   return origin;

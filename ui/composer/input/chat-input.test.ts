@@ -65,8 +65,8 @@ describe('nothing typed is lost', () => {
     await open();
     await field().fill('# Title\ntwo\nthree');
     await button('Remember').click();
-    await shown('The memory dialog is not built yet');
-    await storedDraft(null).toBe('two\nthree\n\nTitle');
+    await expect.poll(() => view.page.getByLabel('Description').inputValue()).toBe('Title');
+    await storedDraft(null).toBe('two\nthree');
   });
 
   test('to a refused send, a seed, a send from elsewhere or a window that closes', async () => {

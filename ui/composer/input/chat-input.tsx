@@ -1,7 +1,7 @@
 // The composer. It keeps no text of its own: what is typed is the draft of the open task.
 
 import { ArrowUp, Bookmark } from 'lucide-react';
-import { type KeyboardEvent, memo, useCallback, useEffect, useLayoutEffect, useState } from 'react';
+import { type ComponentType, type KeyboardEvent, memo, useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import { Banner, Button, claimKey, ErrorBoundary, IconButton, takesKey } from '#ui/kit';
 import {
   composerOwnerKey,
@@ -32,13 +32,18 @@ import { usePromptRecall } from './use-prompt-recall';
 import { useSubmit } from './use-submit';
 import { useTaskState } from './use-task-state';
 
-interface ChatInputProps {
+export interface FooterProps {
+  /** Tells where the task works. It comes from a higher folder, so the frame hands it in. */
+  TaskContext: ComponentType;
+}
+
+interface ChatInputProps extends FooterProps {
   onSend(text: string): void;
   onCancel(): void;
   isStreaming: boolean;
 }
 
-export function ChatInput({ onSend, onCancel, isStreaming }: ChatInputProps) {
+export function ChatInput({ onSend, onCancel, isStreaming, TaskContext }: ChatInputProps) {
   const owner = useChatStore((state) => state.activeConversationId);
   const draft = useComposerStore((state) => draftOf(owner, state));
   const [field, setField] = useState<MessageField | null>(null);
@@ -141,7 +146,7 @@ export function ChatInput({ onSend, onCancel, isStreaming }: ChatInputProps) {
             <SendButton remembers={detectMemoryShortcut(text) !== null} disabled={!canSend} onClick={submit} />
           )}
         </div>
-        <Footer />
+        <Footer TaskContext={TaskContext} />
       </div>
 
       {draft.error && (
@@ -224,8 +229,11 @@ const Menus = memo(
   },
 );
 
-const Footer = memo(() => (
+const Footer = memo(({ TaskContext }: FooterProps) => (
   <div className={styles.footer}>
+    <ErrorBoundary what="The task's location">
+      <TaskContext />
+    </ErrorBoundary>
     <div className="push">
       <ErrorBoundary what="The tool activity">
         <ToolActivityChip />

@@ -5,7 +5,7 @@ import { classes, ErrorBoundary, StateLine } from '#ui/kit';
 import { useChatStore, useSkillsStore } from '#ui/state';
 import { CHAT_COLUMN_CLASS, MessageList } from '#ui/transcript';
 import { FollowUpQueue } from '../follow-ups/follow-up-queue';
-import { ChatInput } from '../input/chat-input';
+import { ChatInput, type FooterProps } from '../input/chat-input';
 import { AttachmentPreview } from './attachment-preview';
 import { ChapterQuickJumper } from './chapter-jumper';
 import { ChapterSidebar } from './chapter-sidebar';
@@ -17,7 +17,7 @@ import { AgentRunBanner } from './status/agent-run-banner';
 import { LineageChip, TaskHeader } from './task-header';
 import { WelcomeScreen } from './welcome-screen';
 
-export function ChatView() {
+export function ChatView({ TaskContext }: FooterProps) {
   const taskId = useChatStore((state) => state.activeConversationId);
   return (
     <main className={styles.chat}>
@@ -53,7 +53,7 @@ export function ChatView() {
           <ErrorBoundary what="The attachments" resetKey={taskId}>
             <AttachmentPreview />
           </ErrorBoundary>
-          <Composer />
+          <Composer TaskContext={TaskContext} />
         </div>
       </div>
     </main>
@@ -81,10 +81,10 @@ function LoadState() {
   );
 }
 
-const Composer = memo(() => {
+const Composer = memo(({ TaskContext }: FooterProps) => {
   const isStreaming = useChatStore((state) => state.activeConversationId !== null && state.isStreaming);
   const { sendMessage, cancelStream } = useChatStore.getState();
   const send = (text: string) =>
     void sendMessage(text, useSkillsStore.getState().activeSkillIds, { fromComposer: true });
-  return <ChatInput onSend={send} onCancel={cancelStream} isStreaming={isStreaming} />;
+  return <ChatInput onSend={send} onCancel={cancelStream} isStreaming={isStreaming} TaskContext={TaskContext} />;
 });

@@ -131,7 +131,7 @@ describe('Escape', () => {
       await view.inPage(({ useUiStore }, flag) => useUiStore.setState({ [flag]: true }), flag);
       await expect
         .poll(async () => {
-          if (await view.page.getByRole('dialog').count()) await view.page.keyboard.press('Escape');
+          if (await view.page.locator('[aria-modal]').count()) await view.page.keyboard.press('Escape');
           return (await layout())[flag];
         })
         .toBe(false);

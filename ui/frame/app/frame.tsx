@@ -28,7 +28,7 @@ export function Frame() {
                 <UpdateBanner />
               </div>
               <Guarded what="This task" fill>
-                <FrameSlots.ChatView />
+                <FrameSlots.ChatView TaskContext={FrameSlots.TaskContext} />
               </Guarded>
             </div>
             <RightPanel />

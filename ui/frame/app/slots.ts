@@ -2,20 +2,21 @@
 
 import type { ComponentType } from 'react';
 import { ApiKeyModal, ChatView } from '#ui/composer';
+import { TaskContext, WorktreeManagerModal } from '#ui/git';
 import { onDemand } from '#ui/kit';
 import { QuickOpenPalette, ToolsPanel, WorkflowPalette } from '#ui/panels';
-import { useUiStore } from '#ui/state';
 import { ProjectHome } from '../projects/project-home';
 import { Sidebar } from '../sidebar/sidebar';
 import { TerminalDock } from '../terminal/terminal-dock';
 import { Titlebar } from '../titlebar/titlebar';
-import { overlayNotBuilt } from './not-built';
 
 interface Slots {
   Titlebar: ComponentType<{ onSettingsClick(): void }>;
   /** Draws the gap or resize handle on its right too. */
   Sidebar: ComponentType;
-  ChatView: ComponentType;
+  /** It shows `TaskContext` under the message field. */
+  ChatView: ComponentType<{ TaskContext: ComponentType }>;
+  TaskContext: ComponentType;
   ToolsPanel: ComponentType<{ onCollapse(): void }>;
   /** Draws the gap or resize handle above it too, and nothing while it is closed. */
   TerminalDock: ComponentType;
@@ -31,28 +32,20 @@ interface Slots {
   WorkflowPalette: ComponentType;
 }
 
-const ui = useUiStore.getState();
-
-/** Until there is an editor for it, the line that asked for a memory goes back to the composer. */
-function returnMemorySeed(): void {
-  ui.closeMemory();
-  const line = ui.consumeMemorySeedDescription();
-  if (line) ui.seedComposeDraft(line);
-}
-
 export const FrameSlots: Slots = {
   Titlebar,
   Sidebar,
   ChatView,
+  TaskContext,
   ToolsPanel,
   TerminalDock,
 
   ApiKeyModal,
   ProjectHome,
   SettingsDialog: onDemand(async () => (await import('#ui/settings')).SettingsDialog),
-  CustomizeView: overlayNotBuilt('The Customize view', ui.closeCustomize),
-  MemoryModal: overlayNotBuilt('The memory dialog', returnMemorySeed),
-  WorktreeManagerModal: overlayNotBuilt('The worktree manager', ui.closeWorktreeModal),
+  CustomizeView: onDemand(async () => (await import('#ui/customize')).CustomizeView),
+  MemoryModal: onDemand(async () => (await import('#ui/customize')).MemoryModal),
+  WorktreeManagerModal,
   QuickOpenPalette,
   WorkflowPalette,
 };

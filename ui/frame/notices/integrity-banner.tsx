@@ -1,12 +1,9 @@
 import { type ComponentProps, useEffect, useState } from 'react';
 import type { BackupInfo, IntegrityResult, PersistenceStatus } from '#bridge';
 import { Banner, Button, classes, formatTimestamp } from '#ui/kit';
-import { request, useUiStore } from '#ui/state';
+import { request, restoreBackup, useUiStore } from '#ui/state';
 import styles from './integrity-banner.module.css';
 import { useCheck } from './use-check';
-
-/** Long enough to read that the restore has worked. */
-const RELOAD_DELAY_MS = 1500;
 
 /** Shows while the database is damaged or cannot be opened, and offers the ways out. */
 export function IntegrityBanner() {
@@ -44,14 +41,12 @@ function Trouble({ status, onReadOnly }: { status: PersistenceStatus; onReadOnly
   async function restore({ path }: BackupInfo) {
     setRestoring(true);
     setNotice('');
-    const restored = await request(window.api.persistence.restoreFromBackup(path));
+    const restored = await restoreBackup(path);
     if (!restored.success) {
       setRestoring(false);
       return setNotice(restored.error || 'Restore failed.');
     }
-    // Every store still holds tasks of the replaced database.
     setNotice('Restore complete. Reloading…');
-    setTimeout(() => request(window.api.window.reload()), RELOAD_DELAY_MS);
   }
 
   async function continueReadOnly() {

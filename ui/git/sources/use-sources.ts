@@ -1,9 +1,9 @@
 // What the selected task draws on. The sources panel and the environment panel both list it.
 
-import { useEffect, useState } from 'react';
-import { cutText, type RepoLink } from '#bridge';
-import { toast, useChatStore, useMcpStore, useMemoryStore, useSkillsStore, useUiStore } from '#ui/state';
-import { github } from '../github/github';
+import { cutText } from '#bridge';
+import { useChatStore, useMcpStore, useMemoryStore, useSkillsStore } from '#ui/state';
+import { useSelectedTask } from '../environment/task-location';
+import { unlinkRepo, useRepoLink } from '../github/repo-link';
 
 export interface SourceItem {
   /** The kind, a colon and a key. */
@@ -70,33 +70,20 @@ function useMemories(): SourceItem[] {
 function useServers(): SourceItem[] {
   return useMcpStore((mcp) => mcp.servers)
     .filter(({ status }) => status === 'connected')
-    .map(({ id, name, transport }) => ({ id: `mcp:${id}`, kind: 'mcp', title: name, subtitle: transport.toUpperCase() }));
+    .map(({ id, name, transport }) => ({
+      id: `mcp:${id}`,
+      kind: 'mcp',
+      title: name,
+      subtitle: transport.toUpperCase(),
+    }));
 }
 
-/** The repository that is linked to the task's project. Call `refreshWorkspaceContext` after linking one. */
 function useRepository(): SourceItem[] {
-  const taskId = useChatStore((chat) => chat.activeConversationId);
-  const projectId = useChatStore((chat) => chat.conversations).find(({ id }) => id === taskId)?.projectId;
-  const revision = useUiStore((ui) => ui.workspaceContextRevision);
-  const [link, setLink] = useState<RepoLink | null>(null);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision asks again.
-  useEffect(() => {
-    if (!projectId) return;
-    let current = true;
-    void github.getProjectRepo(projectId).then((answer) => current && setLink(answer.success ? answer.data : null));
-    return () => {
-      current = false;
-    };
-  }, [projectId, revision]);
-
-  if (!link || link.projectId !== projectId) return [];
-  const { fullName, defaultBranch, localPath } = link;
+  const link = useRepoLink(useSelectedTask()?.projectId);
+  if (!link) return [];
+  const { projectId, fullName, defaultBranch, localPath } = link;
   const subtitle = localPath ? `${defaultBranch} · cloned` : defaultBranch;
-  const unlink = async () => {
-    const answer = await github.unlinkRepo(link.projectId);
-    if (answer.success) setLink((shown) => (shown?.projectId === link.projectId ? null : shown));
-    else toast.error(`Unlink failed: ${answer.error}`);
-  };
-  return [{ id: `github:${fullName}`, kind: 'github', title: fullName, subtitle, onRemove: unlink }];
+  return [
+    { id: `github:${fullName}`, kind: 'github', title: fullName, subtitle, onRemove: () => unlinkRepo(projectId) },
+  ];
 }

@@ -41,7 +41,7 @@ function jumpToEnd(event: KeyboardEvent<HTMLPreElement>): void {
 
 /** The arguments of a tool call, whole: as indented JSON, or a patch line by line. */
 export function ToolArguments({ args, ...rest }: Omit<PreProps, 'children'> & { args: unknown }) {
-  const text = useMemo(() => (lonePatch(args) ?? JSON.stringify(args, null, 2)).replace(INVISIBLE, escaped), [args]);
+  const text = useMemo(() => showInvisible(lonePatch(args) ?? JSON.stringify(args, null, 2)), [args]);
   return (
     <Pre maxHeight={200} {...rest}>
       {text}
@@ -52,6 +52,11 @@ export function ToolArguments({ args, ...rest }: Omit<PreProps, 'children'> & { 
 /** Nobody can judge a patch whose line breaks are escaped. */
 function lonePatch(args: unknown): string | undefined {
   return isRecord(args) && Object.keys(args).length === 1 && typeof args.patch === 'string' ? args.patch : undefined;
+}
+
+/** Writes the characters that cannot be seen as escapes, such as "\u202e". Tabs and line breaks stay. */
+export function showInvisible(text: string): string {
+  return text.replace(INVISIBLE, escaped);
 }
 
 function escaped(character: string): string {

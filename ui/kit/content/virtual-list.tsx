@@ -60,7 +60,8 @@ export function VirtualList<Item>({
 
   function moveFocus(event: KeyboardEvent, from: number): void {
     const to = { ArrowDown: from + 1, ArrowUp: from - 1, Home: 0, End: items.length - 1 }[event.key];
-    if (to === undefined || !takesKey(event)) return;
+    // A box of text inside a row scrolls by these keys itself.
+    if (to === undefined || !takesKey(event) || event.target instanceof HTMLPreElement) return;
     event.preventDefault();
     if (!(to in items)) return;
     flushSync(() => setFocusedIndex(to));
@@ -78,6 +79,7 @@ export function VirtualList<Item>({
             ref={list.measureElement}
             role="none"
             data-index={index}
+            data-row
             style={{ top: start }}
             onFocus={() => setFocusedIndex(index)}
             onKeyDown={arrowKeys ? (event) => moveFocus(event, index) : undefined}

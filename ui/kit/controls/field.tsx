@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { type AriaAttributes, type ComponentProps, type ReactNode, useId, type WheelEvent } from 'react';
-import { classes } from '../styling';
+import { classes, type Tone } from '../styling';
 import styles from './field.module.css';
 import { Caret, Icon } from './icon';
 import { useRowLabel } from './row-label';
@@ -13,7 +13,11 @@ interface FieldProps {
   error?: ReactNode;
   /** No box until the field is hovered or focused. */
   variant?: 'quiet';
+  /** Colours the border and the text, for a value that is a state. */
+  tone?: Tone;
   mono?: boolean;
+  /** For a text area: it grows into the free height of a flex column. */
+  fill?: boolean;
   width?: number | string;
   className?: string;
 }
@@ -22,7 +26,7 @@ type Native<Tag extends 'input' | 'textarea' | 'select'> = Omit<ComponentProps<T
 
 /** Parts the props into the attributes of the native control and the box with its texts that goes around it. */
 function useField<Props extends FieldProps & AriaAttributes & { id?: string }>(props: Props) {
-  const { label, hint, error, variant, mono, width, className, ...native } = props;
+  const { label, hint, error, variant, tone, mono, fill, width, className, ...native } = props;
   const ownId = useId();
   const row = useRowLabel(label, native);
   const id = native.id ?? row?.id ?? ownId;
@@ -36,13 +40,13 @@ function useField<Props extends FieldProps & AriaAttributes & { id?: string }>(p
     id,
   };
   const surround = (content: ReactNode) => (
-    <div className={classes(styles.labelled, className)} style={{ width }}>
+    <div className={classes(styles.labelled, className)} style={{ width }} data-fill={fill || undefined}>
       {label && (
         <label className="label" htmlFor={id}>
           {label}
         </label>
       )}
-      <div className={styles.field} data-variant={variant} data-mono={mono || undefined}>
+      <div className={styles.field} data-variant={variant} data-tone={tone} data-mono={mono || undefined}>
         {content}
       </div>
       {hint && (

@@ -14,11 +14,13 @@ interface DialogProps extends Omit<ModalProps, 'onSubmit'> {
   footer?: ReactNode;
   /** The buttons share the whole width. */
   stretchFooter?: boolean;
+  /** The body takes the dialog's whole height as a flex column, so that one child can scroll by itself. */
+  fill?: boolean;
   /** Makes the dialog a form, which Enter in a field or a button of type "submit" sends. */
   onSubmit?(): void;
 }
 
-export function Dialog({ title, closeLabel, footer, stretchFooter, onSubmit, children, ...modal }: DialogProps) {
+export function Dialog({ title, closeLabel, footer, stretchFooter, fill, onSubmit, children, ...modal }: DialogProps) {
   const titleId = useId();
 
   function submit(event: SyntheticEvent) {
@@ -28,7 +30,7 @@ export function Dialog({ title, closeLabel, footer, stretchFooter, onSubmit, chi
 
   const content = (
     <>
-      <div className={classes('stack', styles.body)}>
+      <div className={classes(fill ? styles.filling : 'stack', styles.body)}>
         {title && (
           <div className={styles.header}>
             <h1 id={titleId} className={styles.title}>

@@ -13,9 +13,9 @@ export function Box({ as = 'div', ...rest }: BoxProps) {
   return <Element {...rest} />;
 }
 
-/** A side surface. Its children stand in a column. */
-export function Panel({ className, ...rest }: BoxProps) {
-  return <Box className={classes(styles.panel, className)} {...rest} />;
+/** A side surface. Its children stand in a column. `highlighted` marks one among several. */
+export function Panel({ highlighted, className, ...rest }: BoxProps & { highlighted?: boolean }) {
+  return <Box className={classes(styles.panel, className)} data-highlighted={highlighted || undefined} {...rest} />;
 }
 
 /** A header row of buttons. `ruled` draws a hairline under it. */

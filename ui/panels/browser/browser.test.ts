@@ -5,10 +5,14 @@ import { usePanelView } from '../fixtures/panel-view';
 
 const { view, open, show, newTask, panel, button } = usePanelView({ env: { OSKAVEL_NO_SANDBOX: '1' } });
 
-const page = (title: string, next = '') =>
-  `<title>${title}</title><a href="${next}" style="position: fixed; inset: 0">On</a>`;
-const site = await startSite({ '/1': page('One', '/2'), '/2': page('Two', '/3'), '/3': page('Three') });
-const otherSite = await startSite({ '/': page('Elsewhere') });
+const link = (href: string, top: number) =>
+  `<a href="${href}" style="position: fixed; inset: ${top}px 0 auto; height: 100px">On</a>`;
+const site = await startSite({
+  '/1': `<title>One</title>${link('/2', 0)}`,
+  '/2': `<title>Two</title>${link('/3', 100)}`,
+  '/3': '<title>Three</title>',
+});
+const otherSite = await startSite({ '/': '<title>Elsewhere</title>' });
 afterAll(site.close);
 afterAll(otherSite.close);
 
@@ -35,8 +39,10 @@ test('history and the address bar are right after a look elsewhere', async () =>
   await expect
     .poll(() => picture.boundingBox())
     .toEqual(await panel().getByRole('region', { name: 'Browser page' }).boundingBox());
-  for (const title of ['Two', 'Three']) {
-    await picture.click();
+  for (const [index, title] of ['Two', 'Three'].entries()) {
+    // A page drops the clicks that come before its first paint.
+    const follow = () => picture.click({ position: { x: 50, y: 50 + 100 * index } }).then(() => tabsOf(task));
+    await expect.poll(follow, { interval: 500 }).toMatchObject([{ title }]);
     await loaded(task, title);
   }
 

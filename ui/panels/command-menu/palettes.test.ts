@@ -9,7 +9,7 @@ const press = (key: string) => view.page.keyboard.press(key);
 const menu = () => view.page.getByRole('dialog', { name: 'Command menu' });
 const inMenu = (name: string) => menu().getByRole('button', { name, exact: true });
 const rows = () => view.page.getByRole('dialog').getByRole('option');
-const titles = () => rows().evaluateAll((all) => all.map((row) => row.title));
+const titles = () => rows().evaluateAll((all) => all.map((row) => row.getAttribute('title')));
 const highlighted = () => view.page.getByRole('dialog').getByRole('option', { selected: true }).getAttribute('title');
 const tabs = () => view.page.getByRole('tablist', { name: 'Workspace resources' }).getByRole('tab').allTextContents();
 

@@ -1,4 +1,5 @@
 import type { ComponentType, ReactNode } from 'react';
+import { EnvironmentPanel, ReviewPanel } from '#ui/git';
 import { Button, onDemand, StateLine } from '#ui/kit';
 import { type RightPanelToolId, useUiStore, type WorkspaceResource } from '#ui/state';
 
@@ -13,18 +14,18 @@ const body = onDemand<BodyProps>;
 
 const BODIES: Record<RightPanelToolId, ComponentType<BodyProps>> = {
   files: body(async () => (await import('../files/files-panel')).FilesPanel),
-  sidechat: NotAvailable,
+  sidechat: body(async () => (await import('../side-chat/side-chat-panel')).SideChatPanel),
   browser: body(async () => (await import('../browser/browser-panel')).BrowserPanel),
-  review: NotAvailable,
+  review: ReviewPanel,
   terminal: TerminalOpener,
-  environment: NotAvailable,
-  sources: NotAvailable,
-  artifacts: NotAvailable,
-  plan: NotAvailable,
-  background: NotAvailable,
-  afterAction: NotAvailable,
-  loop: NotAvailable,
-  agents: NotAvailable,
+  environment: () => <EnvironmentPanel />,
+  sources: body(async () => (await import('../sources/sources-panel')).SourcesPanel),
+  artifacts: body(async () => (await import('../sources/artifacts-panel')).ArtifactsPanel),
+  plan: body(async () => (await import('../plan/plan-tool-panel')).PlanToolPanel),
+  background: body(async () => (await import('../background/background-tasks-panel')).BackgroundTasksPanel),
+  afterAction: body(async () => (await import('../after-action/after-action-panel')).AfterActionPanel),
+  loop: body(async () => (await import('../loops/loops-panel')).LoopsPanel),
+  agents: body(async () => (await import('../agents/agents-panel')).AgentsPanel),
 };
 
 const ArtifactPanel = onDemand(async () => (await import('../artifact/artifact-panel')).ArtifactPanel);
@@ -43,8 +44,4 @@ function TerminalOpener() {
       </Button>
     </StateLine>
   );
-}
-
-function NotAvailable() {
-  return <StateLine fill>Not available yet</StateLine>;
 }

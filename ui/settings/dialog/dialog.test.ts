@@ -131,6 +131,25 @@ test('the simple pages name their controls and store each choice', async () => {
   expect(view.sent(skills.list)).toHaveLength(1);
 });
 
+test('on every page each control has a name, and no two buttons share one', async () => {
+  await open();
+  const pages = await view.inPage(({ SETTINGS_LEAVES }) => SETTINGS_LEAVES.map(({ id }) => id));
+  expect(pages).toHaveLength(25);
+  for (const page of pages) {
+    await show(page);
+    await expect
+      .poll(
+        () =>
+          panel()
+            .getByText(/^loading/i)
+            .count(),
+        { message: page },
+      )
+      .toBe(0);
+    await expectNamedControls();
+  }
+});
+
 test('changes of one list in the same tick are all stored, and none after a failed read', async () => {
   await open();
   view.refuseNext(settings.get, 'EIO');

@@ -3,12 +3,13 @@ import { onDemand } from '#ui/kit';
 import type { SettingsLeafId } from '#ui/state';
 
 /** The component of each page. Its code loads when the page is first shown. */
-export const SETTINGS_PAGES: Partial<Record<SettingsLeafId, ComponentType>> = {
+export const SETTINGS_PAGES: Record<SettingsLeafId, ComponentType> = {
   general: onDemand(async () => (await import('../behaviour/general')).GeneralSettings),
   automations: onDemand(async () => (await import('../automations/automations')).AutomationsSettings),
   appearance: onDemand(async () => (await import('../behaviour/appearance')).AppearanceSettings),
   models: onDemand(async () => (await import('../models/models')).ModelSettings),
   api: onDemand(async () => (await import('../keys/api-keys')).ApiKeySettings),
+  github: onDemand(async () => (await import('../github/github')).GitHubSettings),
   webTools: onDemand(async () => (await import('../services/web-tools')).WebToolsSettings),
   currentInfo: onDemand(async () => (await import('../services/current-info')).CurrentInfoSettings),
   imageGen: onDemand(async () => (await import('../services/image-generation')).ImageGenSettings),
@@ -21,4 +22,11 @@ export const SETTINGS_PAGES: Partial<Record<SettingsLeafId, ComponentType>> = {
   timeouts: onDemand(async () => (await import('../behaviour/timeouts')).StreamingTimeoutsSettings),
   seedBudget: onDemand(async () => (await import('../behaviour/seed-budget')).SeedBudgetSettings),
   reasoning: onDemand(async () => (await import('../behaviour/reasoning-audit')).ReasoningAuditSettings),
+  library: onDemand(async () => (await import('../library/library')).LibraryView),
+  rag: onDemand(async () => (await import('../library/rag')).RagSettings),
+  permissions: onDemand(async () => (await import('../policies/permissions')).PermissionsSettings),
+  planGoal: onDemand(async () => (await import('../policies/plans')).PlanGoalSettings),
+  snip: onDemand(async () => (await import('../filters/snip')).SnipSettings),
+  persistence: onDemand(async () => (await import('../storage/persistence')).PersistenceSettings),
+  activity: onDemand(async () => (await import('../activity/timeline')).ActivityTimeline),
 };

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
-import { ErrorBoundary, IconButton, Modal, StateLine, Toolbar, useMediaQuery } from '#ui/kit';
+import { ErrorBoundary, IconButton, Modal, Toolbar, useMediaQuery } from '#ui/kit';
 import { type SettingsLeafId, settingsLeaf, useUiStore } from '#ui/state';
 import { PageList, PageSelect, tabId } from './navigation';
 import { SETTINGS_PAGES } from './pages';
@@ -70,7 +70,7 @@ export function SettingsDialog({ onClose }: { onClose(): void }) {
           aria-labelledby={compact ? undefined : tabId(active.id)}
         >
           <ErrorBoundary key={active.id} what="This page">
-            {Page ? <Page /> : <StateLine>Not built yet.</StateLine>}
+            <Page />
           </ErrorBoundary>
         </div>
       </div>

@@ -100,15 +100,16 @@ export function noteTurnStart(send: PendingSend, get: () => ChatStore): void {
 }
 
 /**
- * A turn's start does not tell whose it is, but a prompt is stored just before its own, at most without a routing
- * prefix. When the messages cannot be read the answer is no: a prompt that comes back needlessly is not lost.
+ * A turn's start does not tell whose it is, but a prompt is stored just before its own, at most trimmed and without
+ * a routing prefix. When the messages cannot be read the answer is no: a prompt that comes back needlessly is not
+ * lost.
  */
-async function wasStored(sent: Message): Promise<boolean> {
+export async function wasStored(sent: Message): Promise<boolean> {
   const answer = await request(window.api.conversation.getMessages(sent.conversationId));
   const isSent = ({ role, timestamp, content }: Message) =>
     role === 'user' &&
     timestamp >= sent.timestamp &&
-    sent.content.endsWith(content.replaceAll('[Local image: ', '[Image: '));
+    sent.content.trimEnd().endsWith(content.trimEnd().replaceAll('[Local image: ', '[Image: '));
   return answer.success && answer.data.some(isSent);
 }
 

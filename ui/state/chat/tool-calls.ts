@@ -1,5 +1,6 @@
 import { errorMessage, type ToolCallEvent, type ToolCallResultEvent } from '#bridge';
 import { request } from '../request';
+import { useToolsStore } from '../tools';
 import type { Slice } from './record';
 import {
   HISTORY,
@@ -32,6 +33,9 @@ export const toolCallSlice: Slice<ToolCallActions> = (set, get) => ({
       const records = await loadToolLedger(taskId, async (...page) =>
         isCurrent() ? request(window.api.tools.getCallsForConversation(...page)) : { success: true, data: [] },
       );
+      // Only a tool's descriptor tells whether its calls are hidden.
+      const tools = useToolsStore.getState();
+      if (!tools.loaded && records.length + get().toolCalls.length > 0) await tools.loadStubs();
       if (!isCurrent()) return;
       const { messages, activeTurn, toolCalls } = get();
       const rebuilt = hydrateToolHistory(messages, records, activeTurn?.startedAt);

@@ -9,6 +9,7 @@ import {
   type ToolCallEvent,
   type ToolCallRecord,
 } from '#bridge';
+import { useToolsStore } from '../tools';
 
 /** "unknown" is a call that the ledger lacks, or one that never ended and belongs to no running turn. */
 export type ToolCallStatus = 'pending' | 'running' | 'success' | 'error' | 'denied' | 'unknown';
@@ -65,6 +66,7 @@ export function hydrateToolHistory(messages: Message[], records: ToolCallRecord[
     if (role === 'tool' && toolCallId) results.set(toolCallId, content);
   }
 
+  const hiddenTools = useToolsStore.getState().stubs.filter((tool) => tool.transcriptHidden);
   const cards = new Map<string, ToolCallCard>();
   function addCard(callId: string, toolName: string, args: Fields, askedAt?: number, rawArguments?: string): void {
     const [record, result] = [ledger.get(callId), results.get(callId)];
@@ -74,6 +76,7 @@ export function hydrateToolHistory(messages: Message[], records: ToolCallRecord[
       toolName,
       args,
       rawArguments,
+      transcriptHidden: hiddenTools.some(({ name }) => name === toolName),
       status: outcome(record, turnStart),
       result: result ?? record?.error ?? record?.result,
       resultIsPreview: result === undefined && Boolean(record?.result),

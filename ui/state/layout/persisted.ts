@@ -19,6 +19,7 @@ export const STORAGE_KEYS = {
   activityReadIds: 'oskavel.activity.readIds',
   activityPinnedIds: 'oskavel.activity.pinnedIds',
   activityCollapsed: 'oskavel.activity.collapsed',
+  sideChatId: 'oskavel.sidechat.conversationId',
 } as const;
 
 export type StorageKey = (typeof STORAGE_KEYS)[keyof typeof STORAGE_KEYS];

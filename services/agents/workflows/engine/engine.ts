@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
 import { availableParallelism } from 'node:os';
 import type { InlineWorkflowInput, WorkflowMeta } from '#bridge';
-import { asString, errorMessage, isRecord, MAX_TIMER_MS } from '#services/base';
+import { asString, clampInteger, errorMessage, isRecord, MAX_TIMER_MS } from '#services/base';
 import { runScript } from '#services/tools';
 import { type ModelTier, makeBudgetTracker } from '../script/budget';
 import { hashOpts, journalPathFor, readAgentRecords } from '../script/journal';
@@ -52,9 +52,9 @@ export function runWorkflow(input: WorkflowRunInput, deps: WorkflowDeps, parent?
   const abort = () => controller.abort(new WorkflowAbortError());
   if (input.signal?.aborted) abort();
   input.signal?.addEventListener('abort', abort);
-  const timeoutMs = atLeastOne(input.timeoutMs, WORKFLOW_DEFAULT_TIMEOUT_MS);
+  const timeoutMs = clampInteger(input.timeoutMs, WORKFLOW_DEFAULT_TIMEOUT_MS, 1, MAX_TIMER_MS);
   const timeOut = () => controller.abort(new WorkflowAbortError(`workflow timed out after ${timeoutMs} ms`));
-  const timer = setTimeout(timeOut, Math.min(timeoutMs, MAX_TIMER_MS));
+  const timer = setTimeout(timeOut, timeoutMs);
 
   const run = createRun(input, deps, controller.signal, parent);
   const begun = begin(run, input);
@@ -73,7 +73,7 @@ function createRun(input: WorkflowRunInput, deps: WorkflowDeps, signal: AbortSig
     deps,
     parent,
     signal,
-    stepSlots: parent?.stepSlots ?? makeSemaphore(atLeastOne(concurrencyCap, defaultConcurrencyCap())),
+    stepSlots: parent?.stepSlots ?? makeSemaphore(clampInteger(concurrencyCap, defaultConcurrencyCap(), 1, Infinity)),
     childSlots: makeSemaphore(MAX_CHILDREN_AT_ONCE),
     budget: makeBudgetTracker(typeof budgetTotal === 'number' ? budgetTotal : null),
     agentCount: 0,
@@ -155,8 +155,4 @@ async function runNested(parent: Run, call: unknown): Promise<unknown> {
 
 function defaultConcurrencyCap(): number {
   return Math.min(Math.max(1, availableParallelism() - 2), 16);
-}
-
-function atLeastOne(value: unknown, byDefault: number): number {
-  return typeof value === 'number' && !Number.isNaN(value) ? Math.max(1, Math.floor(value)) : byDefault;
 }

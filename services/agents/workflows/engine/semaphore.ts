@@ -1,3 +1,5 @@
+import { ownLoopPass } from '../../pacing';
+
 /** Runs the work once a slot is free. */
 export type Semaphore = <Result>(work: () => Promise<Result>) => Promise<Result>;
 
@@ -7,7 +9,7 @@ export function makeSemaphore(cap: number): Semaphore {
   let held = 0;
   return async (work) => {
     if (held < cap) held++;
-    else await new Promise<void>((resolve) => waiting.push(resolve));
+    else await new Promise<void>((resolve) => waiting.push(resolve)).then(ownLoopPass);
     try {
       return await work();
     } finally {

@@ -10,13 +10,20 @@ export async function confirm({ goOn, ...texts }: Question, refusal: string): Pr
   if (answer !== 1) throw new Error(refusal);
 }
 
-export function confirmCommand({ name, command, args = [] }: McpServerConfig, outcome: string): Promise<void> {
+/** A variable such as NODE_OPTIONS can make a harmless command run anything. Only names show: values may be tokens. */
+export function confirmCommand({ name, command, args = [], env = {} }: McpServerConfig, outcome: string) {
+  const variables = Object.keys(env).join(', ');
+  const paragraphs = [
+    [command, ...args].join(' '),
+    variables && `It sets these environment variables, which can change what it runs: ${variables}`,
+    "Only approve connectors you trust. This command runs with your account's full permissions.",
+  ];
   return confirm(
     {
       type: 'warning',
       title: 'Add local connector?',
-      message: `"${name}" will run a local command on your machine every time it connects:`,
-      detail: `${[command, ...args].join(' ')}\n\nOnly approve connectors you trust. This command runs with your account's full permissions.`,
+      message: `"${spelledOut(name)}" will run a local command on your machine every time it connects:`,
+      detail: paragraphs.filter(Boolean).map(spelledOut).join('\n\n'),
       goOn: 'Run this command',
     },
     `${outcome} — local command was not approved.`,
@@ -29,10 +36,15 @@ export function confirmGoogleHost(config: McpServerConfig, outcome: string): Pro
     {
       type: 'warning',
       title: 'Share your Google sign-in?',
-      message: `"${config.name}" will send your Google access token to ${host}.`,
+      message: `"${spelledOut(config.name)}" will send your Google access token to ${host}.`,
       detail: 'Whoever runs that host can read and change your Gmail and Google Drive. Only approve a host you trust.',
       goOn: 'Send the token',
     },
     `${outcome} — ${host} was not approved.`,
   );
+}
+
+/** Line breaks could push the rest of a warning out of sight, and marks of direction could reorder it. */
+function spelledOut(text: string): string {
+  return text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (hidden) => `\\u{${hidden.codePointAt(0)?.toString(16)}}`);
 }

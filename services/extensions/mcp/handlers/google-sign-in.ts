@@ -1,10 +1,9 @@
 import { desktop } from '#platform';
 import { errorMessage } from '#services/base';
-import { createOAuthSession, type OAuthCallbackOutcome, validateOAuthCallback } from '#services/git';
+import { awaitCallback, createOAuthSession, listenForCallback, replyToCallback } from '#services/git';
 import { reconnect } from '../manager/servers';
 import { findServer, managerState } from '../manager/state';
 import { googleClient, requestGoogleTokens, storeGoogleTokens } from '../sign-in/google-token';
-import { awaitCallback, type CallbackReply } from './callback-server';
 
 const AUTHORIZATION_ENDPOINT = 'https://accounts.google.com/o/oauth2/v2/auth';
 const REDIRECT_PORT = 9876;
@@ -34,7 +33,7 @@ export async function setupGoogleOAuth(): Promise<void> {
   console.log('[oauth] Connection results:', results.join(', '));
 }
 
-function visitBrowser(clientId: string): Promise<string> {
+async function visitBrowser(clientId: string): Promise<string> {
   const session = createOAuthSession();
   const query = new URLSearchParams({
     client_id: clientId,
@@ -45,38 +44,12 @@ function visitBrowser(clientId: string): Promise<string> {
     prompt: 'consent',
     state: session.state,
   });
-  return awaitCallback({
-    port: REDIRECT_PORT,
+  return awaitCallback(await listenForCallback(REDIRECT_PORT, 'Failed to start OAuth server'), {
     limitMs: CALLBACK_LIMIT_MS,
+    timeout: new Error('OAuth timeout — no callback received within 2 minutes'),
     signal: managerState().lifetime.signal,
-    startFailure: 'Failed to start OAuth server',
-    onListening: () => desktop().opener.url(`${AUTHORIZATION_ENDPOINT}?${query}`),
-    onTimeout: () => new Error('OAuth timeout — no callback received within 2 minutes'),
-    judge: (request) => replyTo(validateOAuthCallback(request, session)),
+    openBrowser: () => desktop().opener.url(`${AUTHORIZATION_ENDPOINT}?${query}`),
+    judge: (request) =>
+      replyToCallback(request, session, ['Oskavel connected!', 'You can close this tab and return to the app.']),
   });
-}
-
-function replyTo(callback: OAuthCallbackOutcome): CallbackReply {
-  switch (callback.kind) {
-    case 'missing-code':
-      return { status: callback.httpStatus, body: callback.reason };
-    case 'denied':
-      return {
-        status: callback.httpStatus,
-        body: ['Authorization denied.', 'You can close this tab.'],
-        outcome: new Error(`OAuth denied: ${callback.reason}`),
-      };
-    case 'state-mismatch':
-      return {
-        status: callback.httpStatus,
-        body: ['OAuth state mismatch.', 'Close this tab and start the flow again from Oskavel.'],
-        outcome: new Error(callback.reason),
-      };
-    case 'success':
-      return {
-        status: 200,
-        body: ['Oskavel connected!', 'You can close this tab and return to the app.'],
-        outcome: callback.code,
-      };
-  }
 }

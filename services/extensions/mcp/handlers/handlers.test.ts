@@ -3,11 +3,12 @@ import { expect, test, vi } from 'vitest';
 import { mcp } from '#bridge';
 import { resourcePath } from '#services/base';
 import { setActiveWorkspace } from '#services/settings';
+import { isAlive } from '#tests/commands';
 import { localServer } from '#tests/mcp';
 import { tempFolder, writeFiles } from '#tests/temp';
 import * as plugins from '../../plugins/loader';
 import { loadConfigs } from '../config/servers-file';
-import { isRunning, pidsIn, processOf, until, useManager, view } from '../fixtures/manager';
+import { pidsIn, processOf, until, useManager, view } from '../fixtures/manager';
 import { mcpManager } from '../manager/manager';
 import { sanitizeAddServerInput } from './add-server';
 
@@ -39,21 +40,20 @@ test.each([
   else expect(sanitizeAddServerInput(input)).toEqual({ id: 'a', name: 'a', auth: 'none', enabled: true, ...outcome });
 });
 
-test('a local command is shown as it will run before it is saved, and its environment never reaches the page', async () => {
+test("a local command is shown as it will run before it is saved, and its variables' values never reach the page", async () => {
   const { path } = setActiveWorkspace(tempFolder());
-  const entry = { id: 'files', command: 'serve', args: ['-y', './'], env: { TOKEN: 'secret' }, enabled: false };
+  const entry = { id: 'files', command: 'serve', args: ['-y\n\u202e', './'], env: { TOKEN: 'secret' }, enabled: false };
   await expect(desktop.call(mcp.addServer, entry)).rejects.toThrow(
     'Connector not added — local command was not approved.',
   );
-  expect(desktop.dialogs.asked).toMatchObject([
-    { detail: expect.stringContaining(`serve -y ${path}\n\n`), defaultId: 0 },
-  ]);
+  const shown = `serve -y\\u{a}\\u{202e} ${path}\n\nIt sets these environment variables, which can change what it runs: TOKEN\n\n`;
+  expect(desktop.dialogs.asked).toMatchObject([{ detail: expect.stringContaining(shown), defaultId: 0 }]);
   expect(loadConfigs()).toEqual([]);
 
   desktop.dialogs.answers.push(1, 1);
   await desktop.call(mcp.addServer, entry);
   await expect(desktop.call(mcp.addServer, entry)).rejects.toThrow('Connector "files" already exists');
-  expect(loadConfigs()).toMatchObject([{ args: ['-y', path], env: entry.env }]);
+  expect(loadConfigs()).toMatchObject([{ args: [entry.args[0], path], env: entry.env }]);
   expect(await desktop.call(mcp.list)).toEqual([
     { ...loadConfigs()[0], env: undefined, status: 'disconnected', authStatus: 'not-required' },
   ]);
@@ -80,12 +80,12 @@ test("a plugin's command runs once it is approved, until it changes or the plugi
 
   writeFiles(rootPath, connectors(shipped, { ...db, env: { NODE_OPTIONS: '--inspect' } }));
   await mcpManager.refreshPluginConnectors();
-  expect([view('acme:db'), pidsIn(pidFile).filter(isRunning)]).toMatchObject([unapproved, []]);
+  expect([view('acme:db'), pidsIn(pidFile).filter(isAlive)]).toMatchObject([unapproved, []]);
   expect(await processOf('acme:shipped')).toEqual(kept);
 
   enabled.mockReturnValue([]);
   await mcpManager.refreshPluginConnectors();
-  expect([mcpManager.getServers(), isRunning(kept.pid)]).toEqual([[], false]);
+  expect([mcpManager.getServers(), isAlive(kept.pid)]).toEqual([[], false]);
 });
 
 test('only a plain web link opens, and only after the question', async () => {

@@ -1,6 +1,7 @@
 import type { McpAuthSnapshot } from '#bridge';
 import { desktop, perRun } from '#platform';
 import { errorMessage, untilAborted } from '#services/base';
+import { awaitCallback, type CallbackReply, listenForCallback } from '#services/git';
 import { managerState } from '../manager/state';
 import { beginHostedAuthorization, completeHostedAuthorization, requireHostedOAuthState } from '../sign-in/hosted';
 import {
@@ -10,7 +11,6 @@ import {
   type McpHostedOAuthProvider,
 } from '../sign-in/provider';
 import { getAuthStatus } from '../sign-in/status';
-import { awaitCallback, type CallbackReply } from './callback-server';
 import { confirm } from './confirm';
 
 const CALLBACK_LIMIT_MS = 300_000;
@@ -55,19 +55,18 @@ async function visitBrowser(
   { authorizationUrl, state }: McpAuthorizationRequest,
   signal: AbortSignal,
 ): Promise<string> {
+  const server = await listenForCallback(MCP_OAUTH_CALLBACK_PORT, 'Failed to start hosted MCP OAuth callback');
   try {
-    return await awaitCallback({
-      port: MCP_OAUTH_CALLBACK_PORT,
+    return await awaitCallback(server, {
       limitMs: CALLBACK_LIMIT_MS,
+      timeout: new NotGrantedError('Hosted MCP OAuth timeout — no callback received within 5 minutes'),
       signal,
-      startFailure: 'Failed to start hosted MCP OAuth callback',
-      onListening: () =>
+      openBrowser: () =>
         desktop()
           .opener.url(authorizationUrl)
           .catch((error) => {
             throw new Error(`Failed to open hosted MCP authorization page: ${errorMessage(error)}`);
           }),
-      onTimeout: () => new NotGrantedError('Hosted MCP OAuth timeout — no callback received within 5 minutes'),
       judge: (request) => judgeCallback(request, state),
     });
   } catch (error) {

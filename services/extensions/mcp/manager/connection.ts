@@ -42,7 +42,7 @@ export async function cleanupServer(server: McpServerState): Promise<void> {
   server.connectionAbort?.abort();
   Object.assign(server, { status: 'disconnected', client: undefined, connection: undefined, tools: [] });
   const ends = Promise.all([client?.closeTransport(), connection, closing]);
-  server.closing = withinLimit(CLOSE_LIMIT_MS, new AbortController().signal, () => ends).catch((error) =>
+  server.closing = withinLimit(CLOSE_LIMIT_MS, undefined, () => ends).catch((error) =>
     console.error(`[mcp] Failed to close ${server.config.id}:`, error),
   );
   await server.closing;

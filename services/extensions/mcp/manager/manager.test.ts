@@ -4,10 +4,11 @@ import { describe, expect, test, vi } from 'vitest';
 import { askUser, mcp } from '#bridge';
 import { patchSettings } from '#services/settings';
 import { getAskUserRuntime } from '#services/tools';
+import { isAlive } from '#tests/commands';
 import { localServer, writeServerList } from '#tests/mcp';
 import { tempFolder } from '#tests/temp';
 import { getConfigPath, loadConfigs, validateConfigs } from '../config/servers-file';
-import { hostedServer, isRunning, pidsIn, processOf, until, useManager, view, work } from '../fixtures/manager';
+import { hostedServer, pidsIn, processOf, until, useManager, view, work } from '../fixtures/manager';
 import { mcpManager } from './manager';
 import { readMcpCallTimeoutMs } from './requests';
 
@@ -103,7 +104,7 @@ describe('local servers', () => {
       await until(() => pidsIn(pidFile).length > started);
     }
     await mcpManager.shutdown();
-    await until(() => !pidsIn(pidFile).some(isRunning));
+    await until(() => !pidsIn(pidFile).some(isAlive));
     expect(mcpManager.getServers()).toEqual([]);
   });
 });

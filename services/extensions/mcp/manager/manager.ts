@@ -47,8 +47,6 @@ export const mcpManager = {
   onResourceChange: subscription(() => managerState().callbacks.resourceChange),
 };
 
-export type McpManager = typeof mcpManager;
-
 function toView(server: McpServerState): McpServerView {
   const { env: _mayHoldTokens, ...config } = server.config;
   const { status, error, authError } = server;

@@ -1,11 +1,10 @@
 import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js';
+import { MAX_TIMER_MS } from '#services/base';
 import { readSetting } from '#services/settings';
 import type { McpClient } from './client';
 import { findServer, type McpServerState } from './state';
 
 const MIN_MCP_CALL_TIMEOUT_MS = 5000;
-/** A timer that is set to more fires at once. */
-const MAX_TIMER_MS = 2_147_483_647;
 /** The protocol library's own, which holds when the setting is 0. */
 const CLIENT_TIMEOUT_MS = 60_000;
 

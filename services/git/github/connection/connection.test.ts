@@ -50,13 +50,21 @@ test.each([
   expect(desktop.received(github.onTokenRejected)).toEqual([]);
 });
 
+test('the token is not sent over plain http to another machine', async () => {
+  setKey(KEYCHAIN.accessToken, TOKEN);
+  vi.stubEnv('OSKAVEL_GITHUB_API', 'http://127.0.0.1.evil.test');
+  await expect(desktop.call(github.viewer)).rejects.toThrow('OSKAVEL_GITHUB_API must be an https address');
+});
+
 test('the gh tool supplies the token in its mode', async () => {
   const bin = tempFolder();
   vi.stubEnv('PATH', bin + delimiter + process.env.PATH);
   await expect(desktop.call(github.setMode, 'GH-CLI' as GitHubMode)).rejects.toThrow('Unknown mode: GH-CLI');
   await desktop.call(github.setMode, 'gh-cli');
-  writeFiles(bin, { gh: '#!/bin/sh\necho not signed in; exit 1' }, 0o755);
-  expect((await status()).reason).toBe('gh-cli configured but no token available');
+  for (const script of ['echo signed-out; exit 1', `echo Updating gh; echo ${TOKEN}`]) {
+    writeFiles(bin, { gh: `#!/bin/sh\n${script}` }, 0o755);
+    expect((await status()).reason).toBe('gh-cli configured but no token available');
+  }
 
   writeFiles(bin, {
     gh: `#!/bin/sh\nif [ $2 = token ]; then echo ${TOKEN}; else echo "- Token scopes: 'gist', 'repo'" >&2; fi`,

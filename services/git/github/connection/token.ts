@@ -31,7 +31,9 @@ export async function getAccessToken(mode = currentMode()): Promise<string | nul
   if (mode === 'oauth') return getKey(KEYCHAIN.accessToken) || null;
   if (mode !== 'gh-cli') return null;
   const { code, stdout } = await spawnCapture('gh', ['auth', 'token']);
-  return (code === 0 && stdout.trim()) || null;
+  const token = stdout.trim();
+  // A wrapper of gh may print more than the token, and `fetch` would quote it all in its error.
+  return code === 0 && /^\S+$/.test(token) ? token : null;
 }
 
 export async function getScopes(mode: GitHubMode): Promise<string[]> {

@@ -41,20 +41,17 @@ function helperBody(): string {
   const { protocol, host } = new URL(githubWeb());
   return `#!/bin/sh
 # The Oskavel GIT_ASKPASS helper. The token is read from the variable ${ENV_TOKEN_NAME}.
-address=\${1#*" for '${protocol}//"}
+case $1 in
+  "Username for '${protocol}//"*) answer=x-access-token ;;
+  "Password for '${protocol}//"*) answer=$${ENV_TOKEN_NAME} ;;
+  *) answer= ;;
+esac
+address=\${1#*//}
 address=\${address%"': "}
 authority=\${address%%/*}
-answer=
-case $address in
-  # A user name can be made to look like a host and a path.
-  */*@*) ;;
-  *) if [ "\${authority##*@}" = '${host}' ]; then
-       case $1 in
-         [Uu]sername*) answer=x-access-token ;;
-         *) answer=$${ENV_TOKEN_NAME} ;;
-       esac
-     fi ;;
-esac
+[ "\${authority##*@}" = '${host}' ] || answer=
+# A user name can be made to look like a host and a path.
+case $address in */*@*) answer= ;; esac
 printf '%s\\n' "$answer"
 `;
 }

@@ -39,7 +39,8 @@ test('the script answers for GitHub alone, and is written again when it is gone'
     'evil.test/x@github.com',
     "github.com': @evil.test",
   ];
-  for (const foreign of [...hosts.map((host) => `https://${host}`), 'http://github.com']) {
+  const plain = ['http://github.com', "http://me@evil.test/x for 'https://github.com"];
+  for (const foreign of [...hosts.map((host) => `https://${host}`), ...plain]) {
     expect(ask('Password', foreign), foreign).toBe('\n');
   }
 });

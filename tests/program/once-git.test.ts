@@ -1,0 +1,76 @@
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readFileSync, utimesSync, appendFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { basename, dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+import { github, review, worktree } from '#bridge';
+import { createRepository, PLAIN_GIT } from '#tests/git';
+import { CLIENT, TOKEN, useGitHub } from '#tests/github';
+import { launchProgram } from '#tests/running';
+import { tempFolder, writeFiles } from '#tests/temp';
+import { useView } from '#tests/view';
+const hub = await useGitHub();
+const bin = tempFolder();
+writeFiles(bin, { gh: `#!/bin/sh\necho ${TOKEN}` }, 0o755);
+const view = useView({ page: new URL('./turns.test-page.tsx', import.meta.url),
+  env: { ...hub.env, OSKAVEL_GITHUB_CALLBACK_PORTS: undefined, PATH: `${bin}:${process.env.PATH}` } });
+const note = (t: string) => appendFileSync('/tmp/rev18/notes', `${t}\n`);
+test('sign-in, checks, worktrees, gh', async () => {
+  const held = createServer().listen(9876, '127.0.0.1'); await once(held, 'listening');
+  await view.inBackEnd(({ desktop, settings }) => { settings.grantPlaintextConsent(); desktop.opener.url = async (u) => { (globalThis as any).opened = u; }; });
+  await view.call(github.saveOAuthClient, CLIENT);
+  async function begin() {
+    await view.inBackEnd(() => { (globalThis as any).opened = ''; });
+    const answer = view.call(github.connect).catch((e) => e.message);
+    const get = () => view.inBackEnd(() => (globalThis as any).opened);
+    await expect.poll(get).toBeTruthy();
+    const a = new URL(await get());
+    expect(a.searchParams.get('redirect_uri')).toBe('http://127.0.0.1:9877/callback');
+    return { a, answer };
+  }
+  let s = await begin();
+  await fetch('http://127.0.0.1:9877/callback?code=the-code&state=no');
+  expect(await s.answer).toContain('OAuth state mismatch — possible CSRF attempt or stale callback');
+  expect(await view.call(github.status)).toMatchObject({ mode: 'none' });
+  s = await begin();
+  const icon = await fetch('http://127.0.0.1:9877/favicon.ico');
+  expect([icon.status, await icon.text()]).toEqual([400, 'Missing authorization code']);
+  await fetch(s.a);
+  expect(await s.answer).toMatchObject({ login: 'octo' });
+  expect(await view.call(github.status)).toMatchObject({ mode: 'oauth', connected: true });
+  held.close();
+  await view.call(github.disconnect);
+  await view.call(github.setMode, 'gh-cli');
+  expect(await view.call(github.status)).toMatchObject({ mode: 'gh-cli', connected: true });
+  const pull = hub.addRepository('octo/app').addPull();
+  for (let i = 1; i <= 45; i++) pull.addCheckRun(`j${i}`, i === 37 ? 'failure' : 'success');
+  pull.statuses.push({ context: 'lint', state: 'success' });
+  const st = async () => (await view.call(github.getPullRequestStatus, { owner: 'octo', repo: 'app', number: 1 })).overall;
+  expect(await st()).toBe('failure');
+  hub.fail(/check-runs/, 502);
+  expect(await st()).toBe('pending');
+  const { root, git } = createRepository({ a: '1' });
+  const work = tempFolder(); const cwd = join(work, 'repo'); git('clone', root, cwd);
+  const { path } = await view.call(worktree.create, { cwd, path: 'feature-x', branch: 'x' });
+  expect(path).toBe(join(work, 'feature-x'));
+  await expect(view.call(worktree.create, { cwd, path: 'y', branch: 'a..b' })).rejects.toThrow('branch name rejected');
+  const ev = await view.inBackEnd(({ db }) => JSON.stringify(db.getDb().prepare("SELECT * FROM events WHERE type='worktree.created' ORDER BY rowid DESC").get()));
+  expect(ev).toMatch(/rejectedAt.{3,6}plan/);
+  git('-C', path, 'checkout', '--detach'); git('-C', path, '-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '--allow-empty', '-m', 'x');
+  await expect(view.call(worktree.remove, { cwd, path })).rejects.toThrow('on no branch');
+  expect(view.output()).not.toContain(TOKEN);
+});
+test('load', async () => {
+  const nameOf = (i: number) => `${i % 250}/${i}.txt`;
+  const many = (length: number, t: string) => Object.fromEntries(Array.from({ length }, (_, i) => [nameOf(i), t]));
+  const { root: cwd, write } = createRepository(many(50000, 'old\n'));
+  write(many(5000, 'changed\n'));
+  let adding = true, refreshes = 0, failures = 0;
+  const views = [1, 2, 3].map(async () => { for (; adding; refreshes++) await Promise.all([view.call(review.status, { cwd }), view.call(review.summary, { cwd })]); });
+  for (let i = 0; i < 200; i++) { utimesSync(join(cwd, nameOf(10000 + i)), 1, 1); await promisify(execFile)('git', ['add', nameOf(i)], { cwd }).catch(() => failures++); }
+  adding = false; await Promise.all(views);
+  note(`failures ${failures} refreshes ${refreshes}`);
+  expect(failures).toBe(0);
+}, 400000);

@@ -1,0 +1,2 @@
+export { CustomizeView } from './frame/customize-view';
+export { MemoryModal } from './memory/memory-modal';

@@ -1,0 +1,43 @@
+// What the three columns are made of.
+
+import { Search } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { TextField, Toolbar } from '#ui/kit';
+import { counted } from './lists';
+import styles from './parts.module.css';
+
+export function ColumnBody({ bar, children }: { bar: ReactNode; children: ReactNode }) {
+  return (
+    <>
+      <Toolbar ruled className={styles.bar}>
+        {bar}
+      </Toolbar>
+      <div className={styles.list}>{children}</div>
+    </>
+  );
+}
+
+interface FilterFieldProps {
+  noun: string;
+  count: number;
+  value: string;
+  onChange(value: string): void;
+}
+
+export function FilterField({ noun, count, ...field }: FilterFieldProps) {
+  const placeholder = `Filter ${counted(count, noun)}…`;
+  return (
+    <TextField
+      className={styles.filter}
+      icon={Search}
+      aria-label={`Filter ${noun}s`}
+      placeholder={placeholder}
+      {...field}
+    />
+  );
+}
+
+/** A row with a switch before it. */
+export function SwitchedRow({ children }: { children: ReactNode }) {
+  return <li className={styles.switchedRow}>{children}</li>;
+}

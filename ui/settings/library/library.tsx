@@ -1,0 +1,80 @@
+import { type KeyboardEvent, useEffect, useState } from 'react';
+import { Button, StateLine, TextField, takesKey } from '#ui/kit';
+import { useRagStore } from '#ui/state';
+import { SettingsPage, useAction } from '../controls';
+import { CollectionList } from './collection-list';
+import { DocumentTable } from './document-table';
+import { EmbedderSelect } from './embedder-select';
+import { IngestDropzone, RunningIngests } from './ingest';
+
+const { loadCollections, createCollection } = useRagStore.getState();
+
+export function LibraryView() {
+  const isEmpty = useRagStore((store) => store.collections.length === 0);
+  const activeId = useRagStore((store) => store.activeCollectionId);
+  useEffect(() => void loadCollections(), []);
+
+  return (
+    <SettingsPage
+      title="Library"
+      description="Index local documents into collections. Embeddings, vectors, and search all run on-device — nothing leaves the machine."
+    >
+      <div className="stack">
+        <EmbedderSelect label="Embedding model" describe={({ name }) => name} />
+        <NewCollection />
+        {isEmpty ? <EmptyCollections /> : <CollectionList />}
+        {!isEmpty && !activeId && <StateLine>Select a collection.</StateLine>}
+      </div>
+      {activeId && (
+        <div className="stack">
+          <IngestDropzone collectionId={activeId} />
+          <RunningIngests />
+          <DocumentTable key={activeId} collectionId={activeId} />
+        </div>
+      )}
+    </SettingsPage>
+  );
+}
+
+function NewCollection() {
+  const [typed, setTyped] = useState('');
+  const action = useAction();
+  const name = typed.trim();
+
+  function create() {
+    if (!name) return;
+    setTyped('');
+    void action.run(name, () => createCollection(name));
+  }
+
+  function createOnEnter(event: KeyboardEvent) {
+    if (event.key === 'Enter' && takesKey(event)) create();
+  }
+
+  return (
+    <div className="inline">
+      <TextField
+        className="grow"
+        aria-label="New collection name"
+        placeholder="New collection name…"
+        value={typed}
+        onChange={setTyped}
+        onKeyDown={createOnEnter}
+      />
+      <Button variant="secondary" disabled={!name} onClick={create}>
+        + Collection
+      </Button>
+    </div>
+  );
+}
+
+function EmptyCollections() {
+  const loading = useRagStore((store) => store.collectionsLoading);
+  if (loading) return <StateLine state="loading">Loading…</StateLine>;
+  return (
+    <StateLine>
+      <p>No collections yet.</p>
+      <p>Create one above to start indexing your files.</p>
+    </StateLine>
+  );
+}
