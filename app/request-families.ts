@@ -1,11 +1,9 @@
-import { declarationsOf, exposed, unexposed } from '#bridge';
 import {
   registerAgentsHandlers,
   registerAsyncEventHandlers,
   registerTasksHandlers,
   registerWorkflowsHandlers,
 } from '#services/agents';
-import { handle } from '#services/base';
 import {
   registerArtifactHandlers,
   registerChaptersHandlers,
@@ -110,14 +108,4 @@ const REQUEST_FAMILIES: (() => void)[] = [
 
 export function registerAllIpcHandlers(): void {
   for (const register of REQUEST_FAMILIES) register();
-  answerUnbuiltRequests();
-}
-
-function answerUnbuiltRequests(): void {
-  for (const declaration of declarationsOf({ exposed, unexposed })) {
-    if (declaration.kind !== 'request' || !declaration.unbuilt) continue;
-    handle<unknown[], unknown>(declaration, () => {
-      throw new Error(`${declaration.channel} is not built yet`);
-    });
-  }
 }

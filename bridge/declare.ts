@@ -6,8 +6,6 @@ export interface Request<Args extends unknown[] = never, Data = unknown, Sent ex
   kind: 'request';
   channel: string;
   pack(...args: Args): Sent;
-  /** Its domain is not built yet. */
-  unbuilt?: true;
   /** Never set; it only carries the type. */
   answer?: Data;
 }
@@ -45,14 +43,6 @@ export function packedRequest<Args extends unknown[], Sent extends unknown[], Da
   return { kind: 'request', channel, pack };
 }
 
-/** A request whose domain is not built yet. It answers so, and becomes a `request` with real types with its domain. */
-export function unbuiltRequest<Args extends unknown[], Data = unknown>(
-  channel: string,
-  arity: Required<Args>['length'],
-): Request<Args, Data, Args> {
-  return { ...request<Args, Data>(channel, arity), unbuilt: true };
-}
-
 export function event<Payload>(channel: string): PushedEvent<Payload> {
   return { kind: 'event', channel };
 }
@@ -71,12 +61,4 @@ export type Namespace = { [name: string]: Declaration | Namespace };
 
 export function isDeclaration(member: Declaration | Namespace): member is Declaration {
   return typeof member.kind === 'string';
-}
-
-/** Every request and event of a namespace, nested ones included, in the order of declaration. */
-export function declarationsOf(namespace: Namespace): (Request | PushedEvent)[] {
-  return Object.values(namespace).flatMap((member) => {
-    if (!isDeclaration(member)) return declarationsOf(member);
-    return member.kind === 'group' ? Object.values(member.events) : [member];
-  });
 }

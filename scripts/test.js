@@ -8,38 +8,47 @@ import { build } from './build.js';
 import { install } from './install.js';
 import { run } from './run.js';
 import { readIfThere } from './steps.js';
-import { installSystemPackages, TO_TEST } from './system-packages.js';
+import { installSystemPackages, TO_COMPILE, TO_TEST } from './system-packages.js';
 
 const selection = process.argv.slice(2);
 const summary = [];
 const total = { passed: 0, failed: 0, skipped: 0 };
+let failedStages = 0;
 
 const node = (...args) => run(process.execPath, args);
 
-const isSetUp = await stage('set-up', () => installSystemPackages(TO_TEST).then(install));
+const isSetUp = await stage('set-up', setUp);
 if (isSetUp && selection.length > 0) {
   await stage('tests', () => vitest(...selection));
 } else if (isSetUp) {
-  await stage('type check', () => run('npm', ['run', '--silent', 'types']));
-  await stage('lint', () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'));
-  await stage('folder rules', () => node('scripts/check-layers.js'));
-  if (await stage('build', build)) {
-    await stage('unit and view tests', () => vitest('--project=unit'));
-    await stage('whole-program tests', () => vitest('--project=program'));
-  }
+  const [isBuilt] = await Promise.all([
+    stage('build', build),
+    stage('type check', () => run('npm', ['run', '--silent', 'types'])),
+    stage('lint', () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings')),
+    stage('folder rules', () => node('scripts/check-layers.js')),
+  ]);
+  if (isBuilt) await stage('tests', vitest);
 }
 
+total.failed += failedStages;
 console.log(`\n${summary.join('\n')}`);
 if (total.skipped > 0) console.log(`${total.skipped} skipped`);
 console.log(`${total.passed} passed, ${total.failed} failed`);
 process.exitCode = total.failed > 0 ? 1 : 0;
+
+/** Compiling SQLite keeps one core busy for long, and the system's packages arrive meanwhile. */
+async function setUp() {
+  await installSystemPackages(TO_COMPILE);
+  const [isInstalled] = await Promise.all([install(), installSystemPackages(TO_TEST)]);
+  return isInstalled;
+}
 
 /** A stage that fails without a failing test counts as one failure. */
 async function stage(name, work) {
   console.log(`\n── ${name}`);
   const [start, failedBefore] = [performance.now(), total.failed];
   const ok = await work();
-  if (!ok && total.failed === failedBefore) total.failed += 1;
+  if (!ok && total.failed === failedBefore) failedStages += 1;
   summary.push(`${name}: ${ok ? 'ok' : 'FAILED'} in ${((performance.now() - start) / 1000).toFixed(1)} s`);
   return ok;
 }

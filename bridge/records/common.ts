@@ -14,7 +14,7 @@ export interface Failure {
   bundleSkippedReason?: 'already-installed';
 }
 
-/** A record whose fields are not spelled out: foreign JSON, or a record of a domain that is not built yet. */
+/** A record whose fields are not spelled out: foreign JSON, or input that its handler checks. */
 export type Fields = Record<string, unknown>;
 
 /** Removes the listener, timer or watcher whose creation returned it. Calling it twice is harmless. */

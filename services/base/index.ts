@@ -6,6 +6,7 @@ export * from './event-recorder';
 export * from './front-matter';
 export * from './hash';
 export * from './image-types';
+export * from './may-carry-token';
 export * from './native-tool';
 export * from './parse-in-worker';
 export * from './paths';

@@ -54,10 +54,11 @@ export async function streamGit(
   cwd: string,
   onText: (text: string) => void,
   signal?: AbortSignal,
+  variables?: Record<string, string>,
 ): Promise<boolean> {
   try {
     signal?.throwIfAborted();
-    const spec = processSpec('git', [...WITHOUT_FSMONITOR, ...args], cwd, GIT_ENVIRONMENT);
+    const spec = processSpec('git', [...WITHOUT_FSMONITOR, ...args], cwd, { ...GIT_ENVIRONMENT, ...variables });
     const child = launch(spec, (stream, text) => stream === 'stdout' && onText(text));
     const stop = () => child.end();
     signal?.addEventListener('abort', stop);

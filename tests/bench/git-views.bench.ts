@@ -42,7 +42,7 @@ function createDriver() {
       if (result) return new Promise((resolve) => setTimeout(resolve, 0, result));
       await new Promise(requestAnimationFrame);
     }
-    throw new Error(`It did not appear. The page reads: ${document.body.innerText}`);
+    throw new Error(`It did not appear. The page reads: ${document.body.textContent}`);
   }
   const find = (selector: string, text = '') =>
     until(() => [...document.querySelectorAll<HTMLElement>(selector)].find((node) => node.textContent.includes(text)));

@@ -1,10 +1,10 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { bundleForNode } from '../../scripts/bundle.js';
+import { buildOnce } from '../../scripts/test-builds.js';
 import { REPOSITORY } from './fakes/desktop';
 import { tempFolder, writeFiles } from './temp';
 
@@ -43,8 +43,7 @@ export type BackEnd = Awaited<ReturnType<typeof startBackEnd>>;
 export async function startBackEnd(options: BackEndOptions = {}) {
   const { userData = tempFolder(), cwd = tempFolder(), env, entry = 'dist/main.js', ipc } = options;
   const source = resolve(REPOSITORY, entry);
-  const script = source.endsWith('.js') ? source : join(REPOSITORY, 'dist', 'test', `${randomUUID()}.js`);
-  if (script !== source) await bundleForNode({ entryPoints: [source], outfile: script, sourcemap: false });
+  const script = source.endsWith('.js') ? source : await bundled(source);
 
   keepDefaultMcpServersOut(userData);
   const startedAt = Date.now();
@@ -64,7 +63,6 @@ export async function startBackEnd(options: BackEndOptions = {}) {
   /** The exit status, or null after a kill. */
   const exited = once(child, 'close').then(([status]): number | null => {
     running = false;
-    if (script !== source) rmSync(script, { force: true });
     return status;
   });
   const signal = (name: NodeJS.Signals) => {
@@ -98,4 +96,10 @@ export async function startBackEnd(options: BackEndOptions = {}) {
     stop: () => signal('SIGINT'),
     kill: () => signal('SIGKILL'),
   };
+}
+
+async function bundled(source: string): Promise<string> {
+  const bundleInto = (folder: string) =>
+    bundleForNode({ entryPoints: [source], outfile: join(folder, 'main.js'), sourcemap: false });
+  return join(await buildOnce(source, bundleInto), 'main.js');
 }

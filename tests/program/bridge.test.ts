@@ -1,14 +1,18 @@
 import { expect, test } from 'vitest';
-import { declarationsOf, exposed, type Fields, type Request, unexposed } from '#bridge';
+import { exposed, type Fields, isDeclaration, type Namespace, type PushedEvent, type Request } from '#bridge';
 import { PROBED, probe } from '#tests/probe';
 import { MEMBERS } from '#tests/program';
 import { launchProgram } from '#tests/running';
 
 const declared = declarationsOf(exposed);
 
-/** The domains that are still to come, with the beginnings of their channels. One that is built leaves this list. */
-const AWAITED_DOMAINS = {
-};
+/** Every request and event of a namespace, nested ones included, in the order of declaration. */
+function declarationsOf(namespace: Namespace): (Request | PushedEvent)[] {
+  return Object.values(namespace).flatMap((member) => {
+    if (!isDeclaration(member)) return declarationsOf(member);
+    return member.kind === 'group' ? Object.values(member.events) : [member];
+  });
+}
 
 /** The page with only its bridge: the interface would send requests of its own, and act on the events. */
 async function launchWithoutInterface(env?: Record<string, string>) {
@@ -68,17 +72,6 @@ test('every method of the real page reaches its channel once, with its arguments
     52,
     process.platform,
   ]);
-});
-
-test('only the requests of domains that do not exist yet answer that they are not built', async () => {
-  const prefixes = Object.values(AWAITED_DOMAINS).flat();
-  const unbuilt = declarationsOf({ exposed, unexposed }).filter((one) => one.kind === 'request' && one.unbuilt);
-  expect(unbuilt.filter(({ channel }) => !prefixes.includes(channel.split(':')[0]!))).toEqual([]);
-
-  const { ask } = await launchProgram();
-  for (const request of unbuilt.filter((one) => declared.includes(one)) as Request<[]>[]) {
-    expect(await ask(request)).toEqual({ success: false, error: `${request.channel} is not built yet` });
-  }
 });
 
 test('every event arrives once and in order, and not at all after its disposer ran', async () => {

@@ -139,7 +139,8 @@ test('automations retry, catch up once after a night, and run once from the comm
   const pause = hold();
   provider.when('Slow', [pause, 'All green']);
   const headless = runLauncher(desktop.userData, ['run', '--automation', byHand, '--json']);
-  await asked(4);
+  // A whole start of the program lies before this call.
+  await expect.poll(() => provider.chats, { timeout: 90_000 }).toHaveLength(4);
 
   const second = await launchAt(june(6, '07:10'));
   const completed = () => listAutomationRuns(halfHourly).flatMap((run) => (run.finishedAt ? run.scheduledAt : []));

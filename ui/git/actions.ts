@@ -1,15 +1,7 @@
 // What the actions of these views have in common: they take several requests, and only one runs at a time.
 
 import { useRef, useState } from 'react';
-import type { IpcResult } from '#bridge';
-import { request } from '#ui/state';
-
-/** The data of an answer. A failure is thrown, and so ends the action that it is a step of. */
-export async function dataOf<Data>(sent: Promise<IpcResult<Data>>, fallback: string): Promise<Data> {
-  const answer = await request(sent);
-  if (!answer.success) throw new Error(answer.error || fallback);
-  return answer.data;
-}
+import { create } from 'zustand';
 
 /** `run` ignores an action while another one runs, also before the view has been drawn as busy. */
 export function useOneAtATime(onFailure: (error: unknown) => void) {
@@ -27,3 +19,6 @@ export function useOneAtATime(onFailure: (error: unknown) => void) {
 
   return { busy, run };
 }
+
+/** How many the user has made here. The review does not follow the disk, but it must follow these. */
+export const useCommitsAndPushes = create<number>(() => 0);

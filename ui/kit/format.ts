@@ -22,3 +22,13 @@ export function formatTimestamp(epochMs: number | null | undefined): string {
 export function spentPercent(spent: number, budget: number | null): number | null {
   return budget !== null && budget > 0 ? Math.min(100, Math.round((spent * 100) / budget)) : null;
 }
+
+/** "a DeepSeek", "an OpenAI". The article follows the sound, so some consonants that are spelled out take "an" too. */
+export function withArticle(name: string): string {
+  return `${/^([aeio]|xAI|NVIDIA|LM )/i.test(name) ? 'an' : 'a'} ${name}`;
+}
+
+/** "1 skill", "0 skills". */
+export function counted(count: number, noun: string): string {
+  return `${count} ${noun}${count === 1 ? '' : 's'}`;
+}

@@ -23,12 +23,12 @@ export { ErrorBoundary } from './feedback/error-boundary';
 export { Progress, Spinner } from './feedback/progress';
 export { StateLine } from './feedback/state-line';
 export { Toast, ToastStack } from './feedback/toast';
-export { formatElapsed, formatSize, formatTimestamp, spentPercent } from './format';
+export { counted, formatElapsed, formatSize, formatTimestamp, spentPercent, withArticle } from './format';
 export { claimKey, takesKey } from './keys';
 export { onDemand } from './on-demand';
 export { ConfirmHost, confirmAction } from './overlay/confirm';
 export { Dialog } from './overlay/dialog';
-export { containDialogTab, controlsIn, useDialogFocus } from './overlay/focus';
+export { containDialogTab, controlsIn, focusComposer, useDialogFocus } from './overlay/focus';
 export { MenuRow, MenuSectionLabel, MenuSeparator } from './overlay/menu-row';
 export { Modal } from './overlay/modal';
 export { focusableItems, PopoverMenu } from './overlay/popover-menu';
@@ -50,5 +50,6 @@ export {
   getPreset,
   type ThemeMode,
 } from './theme/theme';
+export { useIsShown } from './use-is-shown';
 export { NARROW_VIEWPORT_QUERY, useMediaQuery } from './use-media-query';
 export { useNow } from './use-now';

@@ -102,6 +102,17 @@ describe('the side chat', () => {
     await panel().getByText('Ephemeral thread').waitFor();
     await expect.poll(() => input().inputValue()).toBe('Next');
   });
+
+  test('"new" during a reply starts an empty thread that can be used at once', async () => {
+    view.provider.script(['Slow', { stall: true }], 'Quick.');
+    await open(await newTask(), 'sidechat');
+    await send('Old');
+    await entries().toEqual(['Old', 'Slow']);
+    await button('new').click();
+    await entries().toEqual([]);
+    await send('Fresh');
+    await entries().toEqual(['Fresh', 'Quick.']);
+  });
 });
 
 describe('the plan', () => {
@@ -151,6 +162,15 @@ describe('the plan', () => {
     await expect.poll(toasts).toEqual(['Plan approved']);
     expect(await stepsOf(task)).toEqual(['日本 done', 'Edit done', 'Late pending']);
     expect(await view.call(plan.isModeActive, task)).toBe(false);
+  });
+
+  test('a rejection empties the plan and leaves plan mode on', async () => {
+    const task = await plannedTask();
+    await view.call(plan.enterMode, task);
+    await open(task, 'plan');
+    await button('Reject').click();
+    await panel().getByText('No plan yet').waitFor();
+    expect([await stepsOf(task), await view.call(plan.isModeActive, task)]).toEqual([[], true]);
   });
 
   test('a task whose messages do not come never shows the plan of the one before', async () => {

@@ -4,7 +4,7 @@ import { create } from 'zustand';
 import type { AgentRun, Automation, HookRecord, IpcResult, LoopWakeup } from '#bridge';
 import { decodeFlag, decodeIds, persisted, STORAGE_KEYS } from './layout';
 import { toggled } from './lists';
-import { request, requestOrEmpty } from './request';
+import { request } from './request';
 
 const RECENT_COUNT = 30;
 /** The back end answers no more at once. */
@@ -59,7 +59,7 @@ export const useActivityStore = create<ActivityStore>((set, get) => {
     ...sent: Promise<IpcResult<ActivityLists[List][number][]>>[]
   ): Promise<void> {
     const number = ++loadCount;
-    const answers = await Promise.all(sent.map((one) => requestOrEmpty(one, [])));
+    const answers = await Promise.all(sent.map(request));
     if (number < newestLoad[list]) return;
     newestLoad[list] = number;
 

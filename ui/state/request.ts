@@ -16,8 +16,9 @@ export async function requestOrToast<Data>(sent: Promise<IpcResult<Data>>, prefi
   return answer;
 }
 
-/** The same for a list that is loaded again and again: a domain that is not built yet has nothing, and has not failed. */
-export async function requestOrEmpty<Data>(sent: Promise<IpcResult<Data>>, empty: Data): Promise<IpcResult<Data>> {
+/** The data of an answer. A failure is thrown, and so ends the action that it is a step of. */
+export async function dataOf<Data>(sent: Promise<IpcResult<Data>>, fallback?: string): Promise<Data> {
   const answer = await request(sent);
-  return !answer.success && /^\S+ is not built yet$/.test(answer.error) ? { success: true, data: empty } : answer;
+  if (!answer.success) throw new Error(answer.error || fallback);
+  return answer.data;
 }

@@ -53,7 +53,10 @@ export function createStage() {
           modals.splice(modals.indexOf(modal), 1);
           modal.dialog.close();
           modal.dialog.remove();
-          if (modals.length === 0) host.remove();
+          if (modals.length === 0) {
+            host.remove();
+            restoreCaret();
+          }
           resolve(answer);
         });
         if (!host.isConnected) document.documentElement.append(host);
@@ -68,6 +71,14 @@ export function createStage() {
       for (const modal of modals.toReversed()) modal.cancel();
     },
   };
+}
+
+/** The browser gives a text field its focus back but not its caret, and what is typed next would be lost. */
+function restoreCaret(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  field.blur();
+  field.focus();
 }
 
 function takeKey(modal: Modal, event: KeyboardEvent, focused: Element | null): boolean {

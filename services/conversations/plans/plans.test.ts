@@ -15,8 +15,9 @@ const setSteps = (key: string | undefined, ...ids: string[]) =>
   applyUpdatePlan(key, { replace: true, steps: ids.map((id) => ({ id, text: `do ${id}` })) });
 const stepIds = (key: string) => getPlanSnapshot(key).steps.map(({ id }) => id);
 
-it('approves by a merge of ids and statuses, which keeps a step added meanwhile', async () => {
-  const seen = setSteps('a', '1', '2');
+it('approves by a merge of ids and statuses, which keeps a step added meanwhile and revives none', async () => {
+  const seen = setSteps('a', '1', '2', 'gone');
+  setSteps('a', '1', '2');
   applyUpdatePlan('a', { steps: [{ id: '2', text: 'reworded' }, { text: 'added' }] });
   const snapshot = await desktop.call(plan.update, 'a', {
     steps: seen.steps.map(({ id }) => ({ id, status: 'done' as const })),

@@ -8,16 +8,20 @@ export function getPlanSnapshot(conversationId?: string): PlanSnapshot {
   return snapshotOf(key, loadState(key).planSteps);
 }
 
-/** A merge changes the steps it names and appends the others; it never removes or reorders. */
+/**
+ * A merge changes the steps it names and appends the others; it never removes or reorders. A status alone for a step
+ * that is gone adds nothing.
+ */
 export function applyUpdatePlan(conversationId: string | undefined, { replace, steps }: PlanUpdate): PlanSnapshot {
   const key = conversationId ?? GLOBAL_KEY;
   const plan = replace ? [] : loadState(key).planSteps;
   for (const { id, text, status } of Array.isArray(steps) ? steps : []) {
     const namesake = plan.find((step) => step.id === id);
+    const isStatusAlone = id && status && text === undefined;
     if (namesake && !replace) {
       namesake.text = String(text ?? namesake.text);
       namesake.status = status ?? namesake.status;
-    } else {
+    } else if (replace || !isStatusAlone) {
       const freeId = namesake ? undefined : asString(id);
       plan.push({ id: freeId ?? randomUUID(), text: String(text ?? ''), status: status ?? 'pending' });
     }

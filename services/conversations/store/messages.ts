@@ -2,7 +2,7 @@
 
 import type { Message, MessagePage } from '#bridge';
 import { isRecord, parseJson } from '#services/base';
-import { getDb } from '#services/db';
+import { getDb, prepared } from '#services/db';
 import { withCurrentRevision } from './documents';
 
 const SELECT_SQL = `
@@ -42,7 +42,7 @@ export function getEffectiveMessages(conversationId: string): Message[] {
 }
 
 export function findMessage(conversationId: string, messageId: string): Message | null {
-  const row = getDb().prepare<string[], MessageRow>(`${SELECT_SQL} AND id = ?`).get(conversationId, messageId);
+  const row = prepared<string[], MessageRow>(getDb(), `${SELECT_SQL} AND id = ?`).get(conversationId, messageId);
   return row ? rowToMessage(row) : null;
 }
 

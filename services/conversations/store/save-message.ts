@@ -1,5 +1,5 @@
 import type { Message } from '#bridge';
-import { type Db, transaction, withWriteRetry } from '#services/db';
+import { type Db, prepared, transaction, withWriteRetry } from '#services/db';
 import { mirrorMessageDocumentArtifact } from '../artifacts/mirrors';
 import { getArtifact } from '../artifacts/read';
 import { linkArtifactToMessage } from '../artifacts/store';
@@ -43,7 +43,7 @@ function cleanReply(reply: NewMessage): CleanMessage {
 
 function writeMessage(db: Db, message: CleanMessage): Message {
   const { id, conversationId, role, content, documents = [], artifacts = [] } = message;
-  db.prepare(INSERT_SQL).run({
+  prepared(db, INSERT_SQL).run({
     id,
     conversationId,
     role,

@@ -1,6 +1,6 @@
 // Every setter moves the task's `updated_at`, and changes nothing when the task does not exist.
 
-import { getDb, transaction } from '#services/db';
+import { getDb, prepared, transaction } from '#services/db';
 import { touchProject } from '../projects/projects';
 import { ftsUpsertConversation } from './session-index';
 
@@ -50,10 +50,8 @@ export function setPlanModeActive(id: string, active: boolean): boolean {
 
 /** Marks the task, and its project, as active just now. */
 export function touchConversation(id: string): void {
-  const projectId = getDb()
-    .prepare<unknown[], string | null>('UPDATE conversations SET updated_at = ? WHERE id = ? RETURNING project_id')
-    .pluck()
-    .get(Date.now(), id);
+  const touch = 'UPDATE conversations SET updated_at = ? WHERE id = ? RETURNING project_id';
+  const projectId = prepared<unknown[], string | null>(getDb(), touch).pluck().get(Date.now(), id);
   if (projectId) touchProject(projectId);
 }
 

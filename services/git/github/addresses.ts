@@ -1,5 +1,7 @@
 // Where GitHub is. Tests put a stand-in in its place through the environment, which also reaches the built program.
 
+import { mayCarryToken } from '#services/base';
+
 const CALLBACK_PORTS = [9876, 9877, 9878];
 
 /** The origin of the web pages, and of clones and pushes. */
@@ -17,11 +19,10 @@ export function callbackPorts(): number[] {
   return process.env.OSKAVEL_GITHUB_CALLBACK_PORTS?.split(',').map(Number) ?? CALLBACK_PORTS;
 }
 
-/** The token goes to this address, and so must not cross a network in the clear. */
 function standIn(variable: string): URL | undefined {
   const address = process.env[variable];
   if (!address) return undefined;
   const url = URL.canParse(address) ? new URL(address) : undefined;
-  if (url?.protocol === 'https:' || (url?.protocol === 'http:' && url.hostname === '127.0.0.1')) return url;
-  throw new Error(`${variable} must be an https address, or an http address on 127.0.0.1`);
+  if (url && mayCarryToken(url)) return url;
+  throw new Error(`${variable} must be an https address, or an http address on this machine`);
 }

@@ -3,12 +3,13 @@ import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { StringDecoder } from 'node:string_decoder';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, parseInWorker } from '#services/base';
 
 const MAX_TEXT_BYTES = 25 * 1024 * 1024;
 const BINARY_SNIFF_BYTES = 4096;
-const BYTES_DECODED_AT_ONCE = 1024 * 1024;
+const BYTES_DECODED_AT_ONCE = 256 * 1024;
 const MIN_EXTRACTED_CHARS = 100;
 const DOCX_MIME = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
 
@@ -79,10 +80,13 @@ async function loadText(path: string): Promise<LoadedDocument> {
 }
 
 async function asText(name: string, bytes: Buffer): Promise<LoadedDocument> {
-  const decoder = new TextDecoder(isUtf8(bytes) ? 'utf-8' : 'windows-1252', { ignoreBOM: true });
+  // Unlike TextDecoder, StringDecoder keeps Latin text at one byte a character.
+  const decoder = isUtf8(bytes) ? new StringDecoder() : new TextDecoder('windows-1252');
   let text = '';
   for (let start = 0; start < bytes.length; start += BYTES_DECODED_AT_ONCE) {
-    text += decoder.decode(bytes.subarray(start, start + BYTES_DECODED_AT_ONCE), { stream: true });
+    const piece = bytes.subarray(start, start + BYTES_DECODED_AT_ONCE);
+    // Without `stream`, Node 20 reads windows-1252 as Latin-1, which lacks the euro sign and the curly quotes.
+    text += 'write' in decoder ? decoder.write(piece) : decoder.decode(piece, { stream: true });
     await nextTurn();
   }
   return { mime: EXT_TO_MIME[extensionOf(name)] ?? 'text/plain', parts: [{ text }] };

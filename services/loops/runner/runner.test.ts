@@ -1,10 +1,11 @@
+import { existsSync, utimesSync } from 'node:fs';
 import { describe, expect, test, vi } from 'vitest';
 import { loops, tools } from '#bridge';
-import { nativeTool } from '#services/base';
+import { nativeTool, userDataPath } from '#services/base';
 import { createConversation, deleteConversation, getMessages } from '#services/conversations';
 import { listEvents } from '#services/event-log';
 import { patchSettings } from '#services/settings';
-import { objectSchema, toolRegistry } from '#services/tools';
+import { maybeSpillToolResult, objectSchema, toolRegistry } from '#services/tools';
 import { stopRunningTurn, turnRuntimeRegistry } from '#services/turns';
 import { hold } from '#tests/provider';
 import { HOUR, MINUTE, SECOND, useUnattendedWork } from '../fixtures/unattended';
@@ -136,6 +137,21 @@ describe('a tick', () => {
     release();
     await tickLoops();
     expect(runs(waiting.id)).toEqual(['done']);
+  });
+
+  test('that advances a loop clears old spilled results, at most once an hour', async () => {
+    async function oldSpillOutlivesTick(ms: number): Promise<boolean> {
+      const { ref } = maybeSpillToolResult('x'.repeat(10_000), { threshold: 1 });
+      const path = userDataPath('tool-results', `${ref}.txt`);
+      utimesSync(path, 0, 0);
+      await tickAfter(ms);
+      return existsSync(path);
+    }
+    expect(await oldSpillOutlivesTick(0)).toBe(true);
+    await startLoop({ mode: 'interval', tasks: ['a'] });
+    expect(await oldSpillOutlivesTick(0)).toBe(false);
+    expect(await oldSpillOutlivesTick(50 * MINUTE)).toBe(true);
+    expect(await oldSpillOutlivesTick(10 * MINUTE)).toBe(false);
   });
 
   test.each<[string, (id: string) => unknown]>([

@@ -57,10 +57,9 @@ export async function runIterationTurn(loop: Loop, promptBody: string): Promise<
   }
 }
 
-/** Whether an iteration of the loop was under way. */
-export function abortLoopIteration(loopId: string): boolean {
+/** For a pause or a stop: the item of the iteration under way, if any, fails. */
+export function abortLoopIteration(loopId: string): void {
   running().get(loopId)?.abort(STOPPED);
-  return running().has(loopId);
 }
 
 /** For a quit: the items go back into their backlogs. */

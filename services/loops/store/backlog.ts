@@ -5,7 +5,7 @@ import { getDb, transaction } from '#services/db';
 import { clampLimit, table } from './table';
 
 type Status = LoopBacklogItem['status'];
-export type BacklogPatch = Partial<Pick<LoopBacklogItem, 'status' | 'result' | 'startedAt' | 'finishedAt'>>;
+type BacklogPatch = Partial<Pick<LoopBacklogItem, 'status' | 'result' | 'startedAt' | 'finishedAt'>>;
 
 /** A reorder gives pending items the numbers of finished ones, so positions can tie. */
 const IN_ORDER = 'ORDER BY position, rowid';

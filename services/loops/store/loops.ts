@@ -6,7 +6,7 @@ import { table } from './table';
 export const LOOP_MODES: LoopMode[] = ['interval', 'self_paced', 'autonomous'];
 
 export type LoopCeilings = Pick<Loop, 'maxIterations' | 'maxWallclockMs' | 'tokenBudget'>;
-export type LoopPatch = Partial<Omit<Loop, 'id' | 'conversationId' | 'mode' | 'createdAt' | 'updatedAt'>>;
+type LoopPatch = Partial<Omit<Loop, 'id' | 'conversationId' | 'mode' | 'createdAt' | 'updatedAt'>>;
 type NewLoop = Pick<Loop, 'conversationId' | 'mode'> &
   Pick<LoopPatch, 'instruction' | 'model' | 'intervalSeconds' | 'nextFireAt' | keyof LoopCeilings>;
 

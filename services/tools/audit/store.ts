@@ -1,6 +1,6 @@
 import type { Fields, ToolCallRecord } from '#bridge';
 import { asPositiveInt, cutText, isRecord, parseJson } from '#services/base';
-import { getDb, withWriteRetry } from '#services/db';
+import { getDb, prepared, withWriteRetry } from '#services/db';
 
 const RESULT_PREVIEW_CAP = 4096;
 const TRUNCATION_MARK = '… (truncated)';
@@ -29,23 +29,20 @@ export function insertToolCall(record: ToolCallRecord): void {
       finished_at = @finishedAt, duration_ms = @durationMs,
       approval_source = coalesce(@approvalSource, approval_source),
       parent_call_id = coalesce(@parentCallId, parent_call_id)`;
-  withWriteRetry(() => getDb().prepare(upsert).run(values), { label: 'tool-calls-store.insertToolCall' });
+  withWriteRetry(() => prepared(getDb(), upsert).run(values), { label: 'tool-calls-store.insertToolCall' });
 }
 
 /** What is not given stays, except that a failure clears the result and a success clears the error. */
 export function updateToolCall(id: string, changes: ToolCallChanges): void {
-  getDb()
-    .prepare(
-      `UPDATE tool_calls SET status = @status,
-         result_preview = coalesce(@result, iif(@status = 'error', NULL, result_preview)),
-         error = coalesce(@error, iif(@status = 'done', NULL, error)),
-         finished_at = coalesce(@finishedAt, finished_at),
-         duration_ms = coalesce(@durationMs, duration_ms),
-         approval_source = coalesce(@approvalSource, approval_source),
-         parent_call_id = coalesce(@parentCallId, parent_call_id)
-       WHERE id = @id`,
-    )
-    .run({ id, ...changeValues(changes) });
+  const update = `UPDATE tool_calls SET status = @status,
+      result_preview = coalesce(@result, iif(@status = 'error', NULL, result_preview)),
+      error = coalesce(@error, iif(@status = 'done', NULL, error)),
+      finished_at = coalesce(@finishedAt, finished_at),
+      duration_ms = coalesce(@durationMs, duration_ms),
+      approval_source = coalesce(@approvalSource, approval_source),
+      parent_call_id = coalesce(@parentCallId, parent_call_id)
+    WHERE id = @id`;
+  prepared(getDb(), update).run({ id, ...changeValues(changes) });
 }
 
 export function getToolCall(id: string): ToolCallRecord | undefined {
@@ -78,7 +75,7 @@ function preview(result: string | undefined): string | null {
 }
 
 function select(clauses: string, ...values: unknown[]): ToolCallRecord[] {
-  const rows = getDb().prepare<unknown[], Row>(`${SELECT} ${clauses}`);
+  const rows = prepared<unknown[], Row>(getDb(), `${SELECT} ${clauses}`);
   return rows.all(...values).map(toToolCall);
 }
 

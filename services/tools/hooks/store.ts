@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { DEFAULT_HOOK_TIMEOUT_MS, type HookEvent, type HookInput, type HookPatch, type HookRecord } from '#bridge';
-import { getDb } from '#services/db';
+import { getDb, prepared } from '#services/db';
 
 type HookRow = Omit<HookRecord, 'enabled'> & { enabled: number };
 
@@ -23,10 +23,8 @@ export function listHooks(): HookRecord[] {
 
 /** The enabled hooks of one event, oldest first. */
 export function listHooksForEvent(event: HookEvent): HookRecord[] {
-  return getDb()
-    .prepare<[string], HookRow>(`${SELECT_SQL} WHERE event = ? AND enabled != 0 ORDER BY created_at, rowid`)
-    .all(event)
-    .map(rowToHook);
+  const sql = `${SELECT_SQL} WHERE event = ? AND enabled != 0 ORDER BY created_at, rowid`;
+  return prepared<[string], HookRow>(getDb(), sql).all(event).map(rowToHook);
 }
 
 export function createHook({ event, label, command, language, timeoutMs }: HookInput): HookRecord {

@@ -1,3 +1,6 @@
+// Git runs here outside the sandbox and without approval, in a repository whose settings a sandboxed command can
+// write. So it must start no program that they name: no converter, filter or transport, and no git in a submodule.
+
 import { createHash, type Hash } from 'node:crypto';
 import { join } from 'node:path';
 import { setImmediate as nextLoopTurn } from 'node:timers/promises';
@@ -6,8 +9,10 @@ import { DIFF, runGit, streamGit } from '#services/git';
 import { hashFileAt } from '../world-model/file-hash';
 
 const CHANGED_FILES_CAP = 20;
-/** A converter is a program that the repository names, and git runs outside the sandbox here. */
-const BINARY_DIFF = [...DIFF, '--no-textconv', '--binary'];
+const STATUS = ['status', '--porcelain=v1', '--branch', '--ignore-submodules=dirty'];
+const BINARY_DIFF = [...DIFF, '--no-textconv', '--binary', '--ignore-submodules=dirty', '--submodule=short'];
+/** A partial clone would fetch the objects that it lacks. */
+const NO_TRANSPORT = { GIT_ALLOW_PROTOCOL: 'none' };
 
 export interface GitStatusSummary {
   branch: string | null;
@@ -23,9 +28,12 @@ export interface GitStatusSummary {
 export type GitProofState = Pick<ProofReceipt, 'gitHead' | 'gitDirty' | 'diffHash'>;
 
 export async function summarizeGitStatus(directory: string): Promise<GitStatusSummary> {
-  const { stdout, stderr, code } = await runGit(['status', '--porcelain=v1', '--branch'], directory);
+  const failure = (error: string) => ({ ...parseGitStatusOutput(''), error });
+  const unfiltered = await withoutOwnFilters(directory);
+  if (!unfiltered) return failure('git status was not run: the repository has a filter that cannot be switched off');
+  const { stdout, stderr, code } = await runGit([...unfiltered, ...STATUS], directory, NO_TRANSPORT);
   if (code === 0) return parseGitStatusOutput(stdout);
-  return { ...parseGitStatusOutput(''), error: stderr.trim() || 'git status failed (not a git repository?)' };
+  return failure(stderr.trim() || 'git status failed (not a git repository?)');
 }
 
 export async function getGitProofState(directory: string, signal?: AbortSignal): Promise<GitProofState> {
@@ -39,11 +47,15 @@ export async function getGitProofState(directory: string, signal?: AbortSignal):
 
 /** One hash over all that is not committed, the same in every folder of the repository. There is none outside one. */
 export async function currentDiffHash(directory: string, signal?: AbortSignal): Promise<string | undefined> {
+  const unfiltered = await withoutOwnFilters(directory);
+  if (!unfiltered) return undefined;
+  const diff = [...unfiltered, ...BINARY_DIFF];
   let hash = createHash('sha256');
   // A diff may be larger than any string, so it is hashed as it comes, in a copy that is dropped if git fails.
   async function addDiff(...options: string[]): Promise<boolean> {
     const extended = hash.copy();
-    const succeeded = await streamGit([...BINARY_DIFF, ...options], directory, (text) => extended.update(text), signal);
+    const add = (text: string) => extended.update(text);
+    const succeeded = await streamGit([...diff, ...options], directory, add, signal, NO_TRANSPORT);
     signal?.throwIfAborted();
     if (succeeded) hash = extended;
     return succeeded;
@@ -55,6 +67,13 @@ export async function currentDiffHash(directory: string, signal?: AbortSignal): 
   if (!hasUnstaged && !hasStaged) return undefined;
   await addUntrackedFiles(hash, directory, signal);
   return hash.digest('hex');
+}
+
+/** Options that switch off the repository's filters and keep the user's. None when a name cannot stand in an option. */
+async function withoutOwnFilters(directory: string): Promise<string[] | undefined> {
+  const { stdout } = await runGit(['config', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'], directory);
+  const keys = stdout.split('\n').flatMap((line) => /^(?:local|worktree)\t(.*)/s.exec(line)?.[1] ?? []);
+  return keys.every((key) => /^[\w.-]+$/.test(key)) ? keys.flatMap((key) => ['-c', `${key}=`]) : undefined;
 }
 
 async function addUntrackedFiles(hash: Hash, directory: string, signal?: AbortSignal): Promise<void> {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Fields } from '#bridge';
@@ -168,6 +168,29 @@ describe('workspace_context', () => {
       notes: ['changedFiles truncated to first 5 (workspace has 25 changed)'],
     });
     expect(await ask(root, { cap_bytes: 100.5 })).toBe(`${whole.slice(0, 68)}\n[… truncated …]`);
+  });
+
+  test.each(['own', 'a=b'])('runs no program that the repository names, such as the filter "%s"', async (name) => {
+    const files = { a: 'a', '.gitattributes': `* filter=${name}` };
+    const { root, git, commit, write } = createRepository(files);
+    git('clone', createRepository(files).root, 'nested');
+    commit({ b: 'lost' });
+    const ran = join(tempFolder(), 'ran');
+    for (const folder of ['.', 'nested']) git('-C', folder, 'config', `filter.${name}.clean`, `touch ${ran}; cat`);
+    // Git reads a file only when its size does not show the change.
+    write({ a: 'b', 'nested/a': 'b' });
+    const status = name === 'own' ? { isDirty: true } : { error: expect.stringContaining('filter') };
+    expect(JSON.parse(await ask(root)).git).toMatchObject(status);
+    await currentDiffHash(root);
+
+    // An object that a partial clone lacks is fetched, with the program that the remote names.
+    const blob = git('rev-parse', 'HEAD:b');
+    rmSync(join(root, '.git/objects', blob.slice(0, 2), blob.slice(2)));
+    const remote = { url: root, promisor: 'true', uploadpack: `touch ${ran}; false` };
+    for (const [key, value] of Object.entries(remote)) git('config', `remote.origin.${key}`, value);
+    write({ b: 'changed' });
+    await currentDiffHash(root);
+    expect(existsSync(ran)).toBe(false);
   });
 
   test('answers without git and without receipts, but not about a folder outside', async () => {

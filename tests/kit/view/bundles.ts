@@ -4,8 +4,8 @@ import { fileURLToPath } from 'node:url';
 import { build } from '../../../scripts/build.js';
 import { bundleForNode } from '../../../scripts/bundle.js';
 import { run } from '../../../scripts/run.js';
+import { buildOnce } from '../../../scripts/test-builds.js';
 import { REPOSITORY } from '../fakes/desktop';
-import { tempFolder } from '../temp';
 
 /**
  * Answers the path of the back end's bundle. A view's test must not fail for a half-written file in some domain,
@@ -13,8 +13,9 @@ import { tempFolder } from '../temp';
  */
 export async function bundleEntry(): Promise<string> {
   const outfile = join(REPOSITORY, 'dist', 'test', 'view-back-end.js');
+  const source = join(import.meta.dirname, 'entry.ts');
   try {
-    await bundleForNode({ entryPoints: [join(import.meta.dirname, 'entry.ts')], outfile, sourcemap: false });
+    await buildOnce(source, () => bundleForNode({ entryPoints: [source], outfile, sourcemap: false }));
   } catch (error) {
     if (!existsSync(outfile)) throw error;
     process.stderr.write('The back end does not compile. THIS TEST RUNS AGAINST ITS LAST BUILD.\n');
@@ -24,11 +25,17 @@ export async function bundleEntry(): Promise<string> {
 
 /** A folder for the program to serve from: the repository with the real interface, or one that has `page` instead. */
 export async function installFolderFor(page?: URL): Promise<string> {
-  if (!(await build(page ? ['page', 'vendor'] : ['page', 'vendor', 'ui'])))
-    throw new Error('The program cannot be built; the reason is printed above');
-  if (!page) return REPOSITORY;
+  if (page) return buildOnce(page.href, (folder) => buildPage(page, folder));
+  await buildOnce('interface', () => buildOrFail(['page', 'vendor', 'ui']));
+  return REPOSITORY;
+}
 
-  const folder = tempFolder();
+async function buildOrFail(targets: string[]): Promise<void> {
+  if (!(await build(targets))) throw new Error('The program cannot be built; the reason is printed above');
+}
+
+async function buildPage(page: URL, folder: string): Promise<void> {
+  await buildOrFail(['page', 'vendor']);
   mkdirSync(join(folder, 'dist'));
   for (const name of ['bridge.js', 'worker']) symlinkSync(join(REPOSITORY, 'dist', name), join(folder, 'dist', name));
   writeFileSync(join(folder, 'index.html'), htmlAround(fileURLToPath(page)));
@@ -36,7 +43,6 @@ export async function installFolderFor(page?: URL): Promise<string> {
   // The React that ships, with names that a stack trace can show.
   const built = await run(process.execPath, [...vite, '--minify=false'], { NODE_ENV: 'production' });
   if (!built) throw new Error(`${page} cannot be built; the reason is printed above`);
-  return folder;
 }
 
 /** Vite moves the script into a file, as the content policy demands. */

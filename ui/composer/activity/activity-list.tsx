@@ -1,9 +1,8 @@
 // A long task has thousands of calls, so only the entries in view are drawn.
 
-import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
-import { useMemo, useRef } from 'react';
+import { useMemo } from 'react';
 import type { FollowUpStatus } from '#bridge';
-import { ErrorBoundary, StatusDot, type Tone } from '#ui/kit';
+import { ErrorBoundary, StatusDot, type Tone, VirtualList } from '#ui/kit';
 import type { ToolCallCard } from '#ui/state';
 import styles from './activity.module.css';
 import type { FollowUpActivityItem } from './follow-up-activity';
@@ -27,13 +26,14 @@ const FOLLOW_UP_TONE: Record<FollowUpStatus, Tone> = {
 
 type Entry = CallEntry | { kind: 'follow-ups'; id: string; items: FollowUpActivityItem[] };
 
+const idOf = ({ id }: Entry) => id;
+
 interface ActivityListProps extends Expansions {
   calls: ToolCallCard[];
   followUps: FollowUpActivityItem[];
 }
 
 export function ActivityList({ calls, followUps, ...holder }: ActivityListProps) {
-  const scroller = useRef<HTMLDivElement>(null);
   const entries = useMemo((): Entry[] => {
     const grouped = groupConsecutiveToolCalls(calls);
     return followUps.length > 0 ? [{ kind: 'follow-ups', id: 'follow-ups', items: followUps }, ...grouped] : grouped;
@@ -41,28 +41,21 @@ export function ActivityList({ calls, followUps, ...holder }: ActivityListProps)
   // A patch may hold an edit, which would be lost if its card went when it is scrolled away.
   const kept = entries.flatMap((entry, index) => (holdsPatch(entry) ? [index] : []));
 
-  const list = useVirtualizer({
-    count: entries.length,
-    getScrollElement: () => scroller.current,
-    getItemKey: (index) => entries[index]?.id ?? index,
-    estimateSize: () => CLOSED_CARD_HEIGHT,
-    rangeExtractor: (range) => [...new Set([...defaultRangeExtractor(range), ...kept])].sort((a, b) => a - b),
-    overscan: 8,
-    gap: 2,
-  });
-
   return (
-    <div ref={scroller} className={styles.scroller}>
-      <div className={styles.list} style={{ height: list.getTotalSize() }}>
-        {list.getVirtualItems().map(({ key, index, start }) => (
-          <div key={key} ref={list.measureElement} data-index={index} style={{ top: start }}>
-            <ErrorBoundary what="This entry" resetKey={entries[index]}>
-              {entries[index] && <EntryView entry={entries[index]} {...holder} />}
-            </ErrorBoundary>
-          </div>
-        ))}
-      </div>
-    </div>
+    <VirtualList
+      className={styles.scroller}
+      items={entries}
+      idOf={idOf}
+      rowHeight={CLOSED_CARD_HEIGHT}
+      gap={2}
+      keptIndexes={kept}
+    >
+      {(entry) => (
+        <ErrorBoundary what="This entry" resetKey={entry}>
+          <EntryView entry={entry} {...holder} />
+        </ErrorBoundary>
+      )}
+    </VirtualList>
   );
 }
 

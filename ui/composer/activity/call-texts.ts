@@ -8,7 +8,6 @@ const STRING_VALUE_CAP = 60;
 const SUMMARY_CAP = 60;
 
 /** "1 call", "3 calls". */
-export const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
 
 const shortened = (text: string, cap: number) => (text.length > cap ? `${cutText(text, cap - 1)}…` : text);
 

@@ -1,5 +1,5 @@
 import type { FollowUp, FollowUpStatus } from '#bridge';
-import { counted } from './call-texts';
+import { counted } from '#ui/kit';
 
 export interface FollowUpActivityItem {
   id: string;

@@ -1,9 +1,9 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
-import { ListRow, Pre, StatusDot } from '#ui/kit';
+import { counted, ListRow, Pre, StatusDot } from '#ui/kit';
 import { isUnderWay, type ToolCallCard } from '#ui/state';
 import styles from './activity.module.css';
-import { counted, formatCallElapsed } from './call-texts';
+import { formatCallElapsed } from './call-texts';
 import { type AgentRunRow, agentRunOf } from './results';
 
 type Status = AgentRunRow['status'];

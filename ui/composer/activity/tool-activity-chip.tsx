@@ -1,10 +1,9 @@
 import { X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { Button, ErrorBoundary, IconButton, PopoverMenu, StateLine, StatusDot, Toolbar } from '#ui/kit';
+import { Button, counted, ErrorBoundary, IconButton, PopoverMenu, StateLine, StatusDot, Toolbar } from '#ui/kit';
 import { isUnderWay, type ToolCallCard, useChatStore } from '#ui/state';
 import styles from './activity.module.css';
 import { ActivityList } from './activity-list';
-import { counted } from './call-texts';
 import { type FollowUpActivityItem, presentFollowUpActivity } from './follow-up-activity';
 
 const STATES = {

@@ -1,8 +1,8 @@
 import { Check } from 'lucide-react';
-import { ErrorBoundary, Icon } from '#ui/kit';
+import { counted, ErrorBoundary, Icon } from '#ui/kit';
 import styles from './activity.module.css';
 import { CallHeader } from './call-header';
-import { counted, formatCallElapsed } from './call-texts';
+import { formatCallElapsed } from './call-texts';
 import type { CallGroup, Expansions } from './grouping';
 import { ToolUseCard } from './tool-use-card';
 

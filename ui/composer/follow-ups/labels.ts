@@ -1,6 +1,6 @@
 import type { FollowUp } from '#bridge';
+import { counted } from '#ui/kit';
 import { followUpText } from '#ui/state';
-import { counted } from '../activity/call-texts';
 
 export function attachmentLabel({ input }: FollowUp): string | undefined {
   const images = input.filter(({ type }) => type !== 'text').length;

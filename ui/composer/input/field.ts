@@ -20,6 +20,11 @@ export function takeIdleFocus(field: MessageField): void {
   if (document.activeElement?.matches('body, button:not(:focus-visible)')) field.focus();
 }
 
+/** Takes the focus when nothing has it, unless that would end a selection of text. */
+export function takeLostFocus(field: MessageField): void {
+  if (document.activeElement === document.body && getSelection()?.type !== 'Range') field.focus();
+}
+
 export function focusAtEnd(field: MessageField): void {
   field.focus();
   field.setSelectionRange(field.value.length, field.value.length);

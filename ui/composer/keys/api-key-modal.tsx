@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from 'react';
 import { errorMessage } from '#bridge';
-import { Banner, Button, Dialog, Link, Select, TextField, takesKey } from '#ui/kit';
+import { Banner, Button, Dialog, Link, Select, TextField, takesKey, withArticle } from '#ui/kit';
 import { request, useUiStore } from '#ui/state';
 import { connectProvider, type KeySetup, loadKeySetup, switchToUsableModel } from './connect';
 import { ensurePlaintextConsentIfNeeded } from './plaintext-consent';
@@ -72,7 +72,7 @@ export function ApiKeyModal({
 
   return (
     <Dialog
-      title={defaultProvider && provider ? `Add a ${provider.label} API key` : 'Welcome to the Oskavel Harness'}
+      title={defaultProvider && provider ? `Add ${withArticle(provider.label)} API key` : 'Welcome to the Oskavel Harness'}
       onClose={dismiss}
       closeLabel={dismiss && 'Close'}
       footer={
@@ -142,7 +142,7 @@ export function ApiKeyModal({
           {provider && (
             <div>
               <Link size="sm" onClick={() => openWebsite(provider.docsUrl)}>
-                Get a {provider.label} key →
+                Get {withArticle(provider.label)} key →
               </Link>
             </div>
           )}

@@ -1,7 +1,7 @@
 // What the key dialog asks of the back end. Each function rejects with the message that the dialog shows.
 
-import type { IpcResult, ProviderKeyStatus } from '#bridge';
-import { request, useChatStore, useModelStore, useProvidersStore } from '#ui/state';
+import type { ProviderKeyStatus } from '#bridge';
+import { dataOf, useChatStore, useModelStore, useProvidersStore } from '#ui/state';
 
 export interface KeySetup {
   providers: ProviderKeyStatus[];
@@ -37,10 +37,4 @@ export async function switchToUsableModel(providerId: string, pickedModel?: stri
   const unlocked = models.filter(({ provider }) => provider === providerId);
   const model = unlocked.find(({ id }) => id === pickedModel) ?? unlocked[0];
   if (model) await setModel(model.id);
-}
-
-async function dataOf<Data>(sent: Promise<IpcResult<Data>>, fallback: string): Promise<Data> {
-  const answer = await request(sent);
-  if (!answer.success) throw new Error(answer.error || fallback);
-  return answer.data;
 }

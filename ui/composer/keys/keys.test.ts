@@ -71,7 +71,7 @@ test('a model without a key asks for one, and is the model once it is given', as
   await view.page.locator(`[data-model-id="${picked.id}"]`).click();
   await shown('Key storage has not been checked.');
   await button('Retry loading providers').click();
-  await dialog('Add a OpenAI API key').getByLabel('API key').fill('sk-right');
+  await dialog('Add an OpenAI API key').getByLabel('API key').fill('sk-right');
   await button('Connect').click();
   await shown('Key saved — model unlocked');
   await button(`Model: ${picked.name}`).click();

@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { Badge, Banner, Button, Segmented, TextArea } from '#ui/kit';
+import { Badge, Banner, Button, Segmented, TextArea, useIsShown } from '#ui/kit';
 import { request, toast, useMcpStore } from '#ui/state';
-import { Flow, useIsShown } from '../parts/flow';
+import { Flow } from '../parts/flow';
 import { byCategory } from '../parts/lists';
 import { Offer } from '../parts/offer';
 import { CONNECTORS_CATALOG, type ConnectorCatalogEntry, configOf } from './catalog';

@@ -1,4 +1,5 @@
 import type { McpServerView } from '#bridge';
+import { ensurePlaintextConsentIfNeeded } from '#ui/composer';
 import { Badge, Button, classes, StatusDot } from '#ui/kit';
 import { toast, useMcpStore } from '#ui/state';
 import { PluginTag } from '../parts/labels';
@@ -20,6 +21,8 @@ export function ConnectorRow({ server, expanded, onExpand }: ConnectorRowProps) 
   const auth = authBadge(server);
 
   async function signInAgain() {
+    // Without a keyring, the back end refuses to keep the tokens until the user has agreed.
+    if (!(await ensurePlaintextConsentIfNeeded())) return;
     const answer = await reauthorize(id);
     if (answer.success) toast.success('Connector authorization completed');
     else toast.error(answer.error || 'Connector authorization failed');
@@ -44,7 +47,7 @@ export function ConnectorRow({ server, expanded, onExpand }: ConnectorRowProps) 
         </div>
         <div className={classes('inline wrap', styles.line)}>
           <div className="caption break">
-            <p>{detail ? `${label} — ${detail}` : label}</p>
+            <p>{detail && detail !== authError ? `${label} — ${detail}` : label}</p>
             {authError && (
               <p className="toned" data-tone="error">
                 {authError}

@@ -2,8 +2,7 @@
 
 import { Search } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { TextField, Toolbar } from '#ui/kit';
-import { counted } from './lists';
+import { counted, TextField, Toolbar } from '#ui/kit';
 import styles from './parts.module.css';
 
 export function ColumnBody({ bar, children }: { bar: ReactNode; children: ReactNode }) {

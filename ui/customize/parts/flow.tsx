@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { Banner, Dialog } from '#ui/kit';
 import styles from './parts.module.css';
 
@@ -23,16 +23,4 @@ export function Flow({ navigation, error, children, ...dialog }: FlowProps) {
 
 export function Drawer(props: FlowProps) {
   return <Flow placement="right" width={560} style={undefined} {...props} />;
-}
-
-/** A request may outlive the flow that sent it. Its answer must not close a flow that was opened since. */
-export function useIsShown(): () => boolean {
-  const shown = useRef(false);
-  useEffect(() => {
-    shown.current = true;
-    return () => {
-      shown.current = false;
-    };
-  }, []);
-  return () => shown.current;
 }

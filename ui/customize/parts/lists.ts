@@ -1,8 +1,3 @@
-/** "1 skill", "0 skills". */
-export function counted(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? '' : 's'}`;
-}
-
 export function matchesFilter(filter: string, ...texts: string[]): boolean {
   const query = filter.trim().toLowerCase();
   return texts.some((text) => text.toLowerCase().includes(query));

@@ -1,7 +1,6 @@
 import { bundlePluginId, type CcBundleSkill, type CcPluginBundle } from '#bridge';
-import { Badge, Button, confirmAction, Disclosure, StatusDot } from '#ui/kit';
+import { Badge, Button, confirmAction, counted, Disclosure, StatusDot } from '#ui/kit';
 import { Tag } from '../parts/labels';
-import { counted } from '../parts/lists';
 import { Offer } from '../parts/offer';
 import { useCcImportStore } from './import-store';
 import styles from './plugins.module.css';

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import type { CcEjectResult, CcImportResult, CcPluginBundle, IpcResult } from '#bridge';
+import { counted } from '#ui/kit';
 import { request, requestOrToast, toast } from '#ui/state';
-import { counted } from '../parts/lists';
 
 /** The skill bundles on the user's disk. Every outcome shows as a toast. */
 interface CcImportStore {

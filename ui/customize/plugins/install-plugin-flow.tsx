@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { IpcResult } from '#bridge';
-import { Button, Segmented, TextArea } from '#ui/kit';
+import { Button, Segmented, TextArea, useIsShown } from '#ui/kit';
 import { request, toast } from '#ui/state';
-import { Flow, useIsShown } from '../parts/flow';
+import { Flow } from '../parts/flow';
 import { BundledTab } from './bundled-tab';
 import { ImportTab } from './import-tab';
 import { MANIFEST_PLACEHOLDER, pastedManifest } from './pasted-manifest';

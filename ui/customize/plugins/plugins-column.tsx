@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { LoadedPlugin } from '#bridge';
-import { Button, ListRow, SectionHeader, StateLine, Switch } from '#ui/kit';
+import { Button, counted, ListRow, SectionHeader, StateLine, Switch } from '#ui/kit';
 import { ColumnBody, SwitchedRow } from '../parts/column';
 import { Tag } from '../parts/labels';
-import { byCategory, counted } from '../parts/lists';
+import { byCategory } from '../parts/lists';
 import { DetailDrawer } from './detail-drawer';
 import { InstallPluginFlow } from './install-plugin-flow';
 import styles from './plugins.module.css';

@@ -93,12 +93,11 @@ test('attention lists decisions, failures and completions in this order, and a v
   expect(await attentionItems().getByText('Task completed').count()).toBe(0);
 });
 
-test('a domain that is not built yet is empty, and a real failure offers a retry', async () => {
+test('a list that cannot be read offers a retry', async () => {
   await open();
   await expand('Needs attention');
   await expand('Activity');
   await view.page.getByText('No live activity yet.').waitFor();
-  view.answer(tasks.list, () => Promise.reject(new Error('tasks:list is not built yet')));
   const repair = view.answer(hooks.list, () => Promise.reject(new Error('The hooks are locked')));
   await view.inPage(({ useActivityStore }) => useActivityStore.getState().refresh());
   await region('Task attention').getByText('The hooks are locked').waitFor();

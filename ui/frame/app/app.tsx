@@ -10,12 +10,14 @@ import { GuardedOverlay } from './guarded';
 import { Overlays } from './overlays';
 import { FrameSlots } from './slots';
 import { useStartUp } from './start-up';
+import { useDrawers } from './use-drawers';
 
 /** The root view: a gate until the first loads have answered, then the frame and all that can lie over it. */
 export function App() {
   // In this order: the page's first request makes the back end send the waiting approvals and questions again.
   useWiring();
   const { startUp, retry, stopAskingForKey } = useStartUp();
+  useDrawers();
 
   function chooseLocalModel() {
     stopAskingForKey();

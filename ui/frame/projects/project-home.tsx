@@ -1,7 +1,8 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { Project } from '#bridge';
-import { Button, classes, Dialog, Icon, ListRow, StateLine } from '#ui/kit';
+import { Button, classes, Dialog, Icon, ListRow, StateLine, focusComposer } from '#ui/kit';
 import { useChatStore, useProjectsStore } from '#ui/state';
 import { projectName } from './names';
 import styles from './project-home.module.css';
@@ -39,7 +40,9 @@ function Home({ project, onClose }: { project: Project; onClose(): void }) {
 
   function openTask(id: string) {
     useChatStore.getState().selectConversation(id);
-    onClose();
+    // The closing dialog gives the focus back to the project's row, where a typed blank would open it again.
+    flushSync(onClose);
+    focusComposer();
   }
 
   async function startTask() {

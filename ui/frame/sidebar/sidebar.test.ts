@@ -56,6 +56,7 @@ test('in a narrow window each Escape closes one thing of the drawer, and the tur
   await view.page.setViewportSize({ width: 800, height: 600 });
   await open(task);
   await startTurn(task);
+  await view.page.keyboard.press('Control+b');
   const { page } = view;
   const taskMenu = () => page.getByTitle('Long work', { exact: true }).last().click({ button: 'right' });
   const things = [
@@ -79,6 +80,24 @@ test('in a narrow window each Escape closes one thing of the drawer, and the tur
   await expect.poll(focusedName).toBe('Search tasks');
   await dialog('Navigation').getByTitle('Long work', { exact: true }).click();
   await dialog('Navigation').waitFor({ state: 'detached' });
+});
+
+test('a narrow window starts without a drawer, shows one at a time, and gives the column back', async () => {
+  const drawers = () =>
+    expect.poll(() => view.page.locator('[aria-modal]').evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel)));
+  await view.page.setViewportSize({ width: 800, height: 600 });
+  await open();
+  await drawers().toEqual([]);
+  await view.page.keyboard.press('Control+b');
+  await drawers().toEqual(['Navigation']);
+  await view.inPage(({ useUiStore }) => useUiStore.getState().setActiveTool('plan'));
+  await drawers().toEqual(['Workspace panel']);
+  await view.inPage(({ useUiStore }) => useUiStore.getState().requestSearchFocus());
+  await drawers().toEqual(['Navigation']);
+  await view.page.keyboard.press('Escape');
+  await drawers().toEqual([]);
+  await view.page.setViewportSize({ width: 1280, height: 800 });
+  await search().waitFor();
 });
 
 describe('the menu bar', () => {

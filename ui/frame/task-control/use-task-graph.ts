@@ -1,11 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { TaskGraphNode, TaskGraphPage } from '#bridge';
-import { requestOrEmpty, toast } from '#ui/state';
+import type { TaskGraphNode } from '#bridge';
+import { request, toast } from '#ui/state';
 
 const PAGE_SIZE = 200;
 /** The back end builds the graph anew for every load, and tasks that work side by side send events all the time. */
 const EVENT_RELOAD_INTERVAL_MS = 2000;
-const NO_TASKS: TaskGraphPage = { nodes: [], edges: [], nextCursor: null, total: 0 };
 
 /** The most recently updated tasks, kept current. `nodes` is undefined until a load has succeeded. */
 export function useTaskGraph() {
@@ -16,8 +15,7 @@ export function useTaskGraph() {
   /** Waits for the load before it, so an old answer never replaces a newer one. */
   const reload = useCallback(() => {
     lastLoad.current = lastLoad.current.then(async () => {
-      const sent = window.api.tasks.graph({ includeKinds: ['conversation'], limit: PAGE_SIZE });
-      const answer = await requestOrEmpty(sent, NO_TASKS);
+      const answer = await request(window.api.tasks.graph({ includeKinds: ['conversation'], limit: PAGE_SIZE }));
       setFailed(!answer.success);
       if (answer.success) setNodes(answer.data.nodes);
       else toast.error(answer.error || 'Failed to load task graph');

@@ -1,7 +1,7 @@
 // A shell lives in the back end and outlives the panels that show it. Attaching finds it, or starts it.
 
-import type { IpcResult, ShellKind, TerminalSessionSnapshot } from '#bridge';
-import { request } from '#ui/state';
+import type { ShellKind, TerminalSessionSnapshot } from '#bridge';
+import { dataOf, request } from '#ui/state';
 
 /** Every task has one shell of each kind. */
 export interface ShellAddress {
@@ -55,10 +55,4 @@ async function findOrSpawn(
   const spawned = await dataOf(terminal.snapshot({ id }));
   if (!spawned) throw new Error('Terminal exited before it could attach.');
   return spawned;
-}
-
-async function dataOf<Data>(sent: Promise<IpcResult<Data>>): Promise<Data> {
-  const answer = await request(sent);
-  if (!answer.success) throw new Error(answer.error);
-  return answer.data;
 }

@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm';
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { ShellKind } from '#bridge';
-import { Badge, Button, classes, IconButton, Select, StateLine, type Tone, Toolbar } from '#ui/kit';
+import { Badge, Button, classes, IconButton, Select, StateLine, type Tone, Toolbar, focusComposer } from '#ui/kit';
 import { request, toast, useUiStore } from '#ui/state';
 import { sessionId } from './attach';
 import { connectShell, type ShellState } from './connect';
@@ -11,12 +11,14 @@ import { isTerminalShortcut, openWidget } from './widget';
 
 export { loadTerminalFont } from './widget';
 
-const SHELLS: { value: ShellKind; label: string }[] = [
+const WINDOWS_SHELLS: { value: ShellKind; label: string }[] = [
   { value: 'powershell', label: 'PowerShell' },
   { value: 'cmd', label: 'Command Prompt' },
   { value: 'git-bash', label: 'Git Bash' },
   { value: 'wsl', label: 'WSL' },
 ];
+/** Elsewhere every kind starts the user's own shell, each in a session of its own. */
+const OWN_SHELLS = WINDOWS_SHELLS.map(({ value }, index) => ({ value, label: `Shell ${index + 1}` }));
 
 const STATUS_TONE: Record<ShellState['status'], Tone> = {
   Starting: 'muted',
@@ -87,7 +89,7 @@ export function TerminalPanel() {
         <Select
           variant="quiet"
           aria-label="Terminal shell"
-          options={SHELLS}
+          options={window.api.app.platform === 'win32' ? WINDOWS_SHELLS : OWN_SHELLS}
           value={shellKind}
           onChange={useUiStore.getState().setActiveShell}
         />
@@ -129,7 +131,7 @@ function hideOnShortcut(event: KeyboardEvent): void {
 function hide(): void {
   useUiStore.getState().setTerminalOpen(false);
   // Left on the bare page, the next digit that is typed could answer an approval.
-  document.querySelector<HTMLElement>('[data-chat-input]')?.focus();
+  focusComposer();
 }
 
 function showFailure(error: unknown): void {

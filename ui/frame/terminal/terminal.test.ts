@@ -1,6 +1,6 @@
-import { createServer } from 'node:net';
 import { expect, test } from 'vitest';
 import { terminal, turn } from '#bridge';
+import { isAlive } from '#tests/commands';
 import { useFrameView } from '../app/fixtures/frame-view';
 
 const { view, button, dialog, newTask, open, startTurn, askApproval, rest } = useFrameView();
@@ -81,12 +81,13 @@ test('the shell has the size of the dock, and a bare line feed keeps the column'
     .toContainEqual(expect.stringMatching(/^\s\scd/));
 });
 
-test('"Restart" in a flood of output shows the new shell, and frees the port of the old one', async () => {
+test('"Restart" in a flood of output shows the new shell, and ends the jobs of the old one', async () => {
   const id = await openTerminal();
-  const port = await freePort();
-  const serve = `node -e "net.createServer().listen(${port}, () => console.log('listening'))"`;
-  await run(`${serve} &`);
-  await expect.poll(async () => (await lines()).some((line) => line.endsWith('listening')), PATIENT).toBe(true);
+  await run(`node -e "net.createServer().listen(0, () => console.log('server', process.pid))" &`);
+  const serverPid = async () => Number(/server (\d+)/.exec((await lines()).join('\n'))?.[1]);
+  await expect.poll(serverPid, PATIENT).toBeGreaterThan(0);
+  const server = await serverPid();
+  expect(isAlive(server)).toBe(true);
   await run('yes');
   await expect.poll(() => count('y'), PATIENT).toBeGreaterThan(3);
 
@@ -102,8 +103,9 @@ test('"Restart" in a flood of output shows the new shell, and frees the port of 
   await status('Running');
   await promptShows();
   expect(await count('y')).toBe(0);
-  await run(serve);
-  await printed('listening');
+  await expect.poll(() => isAlive(server), PATIENT).toBe(false);
+  await run('echo anew');
+  await printed('anew');
 }, 60_000);
 
 test('says when the shell has ended, or cannot be started', async () => {
@@ -115,7 +117,7 @@ test('says when the shell has ended, or cannot be started', async () => {
   await dock().getByText('The shell is not running. Restart it to continue.').waitFor();
 
   view.refuseNext(terminal.spawn, 'no window');
-  await dock().getByLabel('Terminal shell').selectOption('cmd');
+  await dock().getByLabel('Terminal shell').selectOption({ label: 'Shell 2' });
   await status('Unavailable');
   expect(await dock().getByRole('alert').textContent()).toBe('Error: no window');
   await button('Restart').click();
@@ -156,11 +158,3 @@ test('copies the selection and pastes it as input', async () => {
   await view.page.getByRole('menuitem', { name: 'Paste' }).click();
   await expect.poll(() => view.sent(terminal.write).at(-1)?.[0].data).toContain('one\rtwo');
 });
-
-async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, resolve));
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return typeof address === 'object' && address ? address.port : 0;
-}

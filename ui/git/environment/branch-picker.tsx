@@ -12,8 +12,8 @@ import {
   showInvisible,
   TextField,
 } from '#ui/kit';
-import { toast, useChatStore } from '#ui/state';
-import { dataOf, useOneAtATime } from '../actions';
+import { dataOf, toast, useChatStore } from '#ui/state';
+import { useOneAtATime } from '../actions';
 import styles from './environment.module.css';
 
 export interface PopoverProps {

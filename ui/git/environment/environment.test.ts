@@ -154,7 +154,6 @@ test('Escape closes only what lies on top of the drawer, and a turn locks the br
   repo.write({ a: 'changed' });
   repo.git('worktree', 'add', '--detach', tempFolder());
   await open((await taskIn(repo.root)).taskId);
-  await view.inPage(({ useUiStore }) => useUiStore.setState({ sidebarCollapsed: true }));
   await view.page.setViewportSize({ width: 800, height: 600 });
   const overlays = () => view.page.locator('[role=dialog], [role=menu]').count();
   async function escapeFrom(count: number): Promise<void> {

@@ -3,8 +3,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { errorMessage } from '#bridge';
 import { Button, Dialog, TextField } from '#ui/kit';
-import { type Environment, toast, useChatStore, useFormDraft } from '#ui/state';
-import { dataOf, useOneAtATime } from '../actions';
+import { dataOf, type Environment, toast, useChatStore, useFormDraft } from '#ui/state';
+import { useCommitsAndPushes, useOneAtATime } from '../actions';
 
 export function useEnvironmentGitAction({ snapshot, statusReady, refresh }: Environment) {
   const { cwd, hasChanges, ahead } = snapshot;
@@ -20,18 +20,22 @@ export function useEnvironmentGitAction({ snapshot, statusReady, refresh }: Envi
     setFolder(null);
   }
 
+  async function report(outcome: string): Promise<void> {
+    toast.success(outcome);
+    useCommitsAndPushes.setState((count) => count + 1, true);
+    await refresh();
+  }
+
   async function commit(cwd: string): Promise<void> {
     const message = draft.fields.message.trim();
     await dataOf(window.api.review.commit({ cwd, message, stageAll: true }), 'Commit failed');
     finish();
-    toast.success('Committed');
-    await refresh();
+    await report('Committed');
   }
 
   async function push(): Promise<void> {
     await dataOf(window.api.review.push({ cwd }), 'Push failed');
-    toast.success('Pushed');
-    await refresh();
+    await report('Pushed');
   }
 
   const pushLabel = ahead > 0 ? `Push (${ahead} ahead)` : 'Commit or push';

@@ -2,9 +2,17 @@
 
 import { useEffect, useRef, useState } from 'react';
 import { errorMessage } from '#bridge';
-import { Banner, Button, ListRow, MenuSeparator, PopoverMenu, Select, showInvisible } from '#ui/kit';
-import { type RightPanelToolId, toast, useChatStore, useEnvironment, useProjectsStore, useUiStore } from '#ui/state';
-import { dataOf, useOneAtATime } from '../actions';
+import { Banner, Button, focusComposer, ListRow, MenuSeparator, PopoverMenu, Select, showInvisible } from '#ui/kit';
+import {
+  dataOf,
+  type RightPanelToolId,
+  toast,
+  useChatStore,
+  useEnvironment,
+  useProjectsStore,
+  useUiStore,
+} from '#ui/state';
+import { useOneAtATime } from '../actions';
 import { BranchPickerPopover } from './branch-picker';
 import styles from './environment.module.css';
 import { useEnvironmentGitAction } from './git-action';
@@ -39,7 +47,7 @@ export function TaskContext() {
 
   /** A dialog gives the focus back to where it found it, and this popover is gone by then. */
   function leaveFor(next: () => void): void {
-    document.querySelector<HTMLElement>('[data-chat-input]')?.focus();
+    focusComposer();
     close();
     next();
   }

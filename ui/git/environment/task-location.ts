@@ -1,8 +1,7 @@
 // Where a task works, and the ways to change that.
 
 import type { Conversation, Project, WorkdirInfo } from '#bridge';
-import { useChatStore, useProjectsStore, useUiStore } from '#ui/state';
-import { dataOf } from '../actions';
+import { dataOf, useChatStore, useProjectsStore, useUiStore } from '#ui/state';
 
 export function useSelectedTask(): Conversation | undefined {
   const taskId = useChatStore((chat) => chat.activeConversationId);

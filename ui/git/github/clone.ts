@@ -4,8 +4,7 @@
 import { create } from 'zustand';
 import { type Conversation, errorMessage, type GitHubRepository } from '#bridge';
 import { confirmAction } from '#ui/kit';
-import { toast, useChatStore, useUiStore } from '#ui/state';
-import { dataOf } from '../actions';
+import { dataOf, toast, useChatStore, useUiStore } from '#ui/state';
 import { moveTask, projectAt } from '../environment/task-location';
 import { github } from './github';
 import { linkRepo } from './repo-link';

@@ -1,9 +1,9 @@
 // Pushes a branch and opens a pull request from it, in one action.
 
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { create } from 'zustand';
 import type { RepoLink } from '#bridge';
-import { Banner, Button, Checkbox, Dialog, Link, showInvisible, TextArea, TextField } from '#ui/kit';
+import { Banner, Button, Checkbox, Dialog, Link, showInvisible, TextArea, TextField, useIsShown } from '#ui/kit';
 import { toast, useFormDraft, useUiStore } from '#ui/state';
 import { CompareSummary } from './compare-summary';
 import { github } from './github';
@@ -37,13 +37,7 @@ export function PullRequestDialog({
   const [pushError, setPushError] = useState<string | null>(null);
   const key = `${link.fullName}:${head}`;
   const step = useSubmissions((submissions) => submissions[key]);
-  const isOpen = useRef(false);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isOpen = useIsShown();
 
   async function handleSubmit(): Promise<void> {
     const base = fields.base.trim();
@@ -65,10 +59,10 @@ export function PullRequestDialog({
       setUpstream: true,
     });
     if (answer.success && answer.data.pushed) {
-      if (!isOpen.current) toast.info('Branch pushed. No pull request was opened.');
-      return isOpen.current;
+      if (!isOpen()) toast.info('Branch pushed. No pull request was opened.');
+      return isOpen();
     }
-    const report = isOpen.current ? setPushError : toast.error;
+    const report = isOpen() ? setPushError : toast.error;
     report(answer.success ? (answer.data.authHint ?? PUSH_INCOMPLETE) : answer.error);
     return false;
   }

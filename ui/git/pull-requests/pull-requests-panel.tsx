@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { GitHubPullRequest, GitHubRepository, IpcResult } from '#bridge';
 import { Badge, ListRow, Segmented, Select, StateLine, showInvisible } from '#ui/kit';
-import { useChatStore } from '#ui/state';
+import { useSelectedTask } from '../environment/task-location';
 import { github } from '../github/github';
 import { useRepoLink } from '../github/repo-link';
 import { useGitHubStore } from '../github/store';
@@ -18,10 +18,7 @@ const LISTED = 50;
 export function PullRequestsPanel() {
   const { status, loadingStatus, repos, loadingRepos, reposError, refreshRepos } = useGitHubStore();
   const connected = status?.connected ?? false;
-  const projectId = useChatStore(
-    ({ conversations, activeConversationId }) => conversations.find(({ id }) => id === activeConversationId)?.projectId,
-  );
-  const linked = useRepoLink(projectId);
+  const linked = useRepoLink(useSelectedTask()?.projectId);
   const [selected, setSelected] = useState<GitHubRepository>();
   const [filter, setFilter] = useState<Filter>('open');
   const named = (name?: string) => repos.find(({ fullName }) => fullName === name);

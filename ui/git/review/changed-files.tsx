@@ -1,5 +1,5 @@
 import { Minus, Plus, X } from 'lucide-react';
-import { useEffect, useMemo, useRef } from 'react';
+import { memo, useEffect, useMemo, useRef } from 'react';
 import type { GitFileStatus } from '#bridge';
 import { IconButton, ListRow, SectionHeader, showInvisible, VirtualList } from '#ui/kit';
 import { statusLabel } from './diffs';
@@ -36,7 +36,8 @@ export function ChangedFiles({ files, selection, review }: ChangedFilesProps) {
           <SectionHeader heading="h3" label={row.heading} />
         ) : (
           <ChangedFile
-            row={row}
+            {...row.file}
+            staged={row.staged}
             selected={selection?.path === row.file.path && selection.staged === row.staged}
             review={review}
           />
@@ -73,9 +74,12 @@ function useFocusKeeper(rows: Row[]) {
   };
 }
 
-function ChangedFile({ row, selected, review }: { row: FileRow; selected: boolean; review: LocalReview }) {
-  const { file, staged } = row;
-  const { path } = file;
+/** `staged` names the group of this row. */
+type ChangedFileProps = GitFileStatus & { selected: boolean; review: LocalReview };
+
+// Every status brings new records. Given their fields, only the rows that differ are drawn again.
+const ChangedFile = memo(function ChangedFile({ selected, review, ...file }: ChangedFileProps) {
+  const { path, staged } = file;
   const { letter, tone } = statusLabel(file);
   const actions = staged ? (
     <IconButton size="sm" icon={Minus} label="Unstage" onClick={() => review.unstage(path)} />
@@ -100,4 +104,4 @@ function ChangedFile({ row, selected, review }: { row: FileRow; selected: boolea
       onClick={() => review.select({ path, staged })}
     />
   );
-}
+});

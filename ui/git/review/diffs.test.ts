@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fencedDiff, parseHunks, statusLabel } from './diffs';
+import { fencedDiff, hunkAt, indexLines, lineAt, statusLabel } from './diffs';
 
 test.each([
   ['??', 'U'],
@@ -13,13 +13,12 @@ test.each([
 });
 
 test('hunks begin at "@@" and hold lines that look like file headers', () => {
-  expect(parseHunks('diff --git a/a b/a\n--- a/a\n+++ b/a\n@@ -1 +1 @@\n--- old\n+++i\n@@ -9 +9 @@\n @@ kept')).toEqual(
-    [
-      { header: '@@ -1 +1 @@', lines: ['--- old', '+++i'] },
-      { header: '@@ -9 +9 @@', lines: [' @@ kept'] },
-    ],
-  );
-  expect(parseHunks('new file\n+text')).toEqual([]);
+  const hunks = ['@@ -1 +1 @@\n--- old\n+++i', '@@ -9 +9 @@\n @@ kept'];
+  const diff = ['diff --git a/a b/a\n--- a/a\n+++ b/a', ...hunks].join('\n');
+  const { starts, longest, hasHunks } = indexLines(diff);
+  expect(starts.map((start) => lineAt(diff, start))).toEqual(hunks.join('\n').split('\n'));
+  expect([hunkAt(diff, starts[0]!), hunkAt(diff, starts[3]!), longest, hasHunks]).toEqual([...hunks, 11, true]);
+  expect(indexLines('new file\n+@@')).toEqual({ starts: [0, 9], longest: 8, hasHunks: false });
 });
 
 test.each([

@@ -1,12 +1,6 @@
 import type { GitFileStatus } from '#bridge';
 import type { Tone } from '#ui/kit';
 
-export interface Hunk {
-  /** The line that begins with "@@". */
-  header: string;
-  lines: string[];
-}
-
 interface StatusLabel {
   letter: string;
   tone: Tone;
@@ -25,14 +19,31 @@ export function statusLabel({ indexStatus, workStatus }: GitFileStatus): StatusL
   return LABELS.find(({ letter }) => letter === indexStatus || letter === workStatus) ?? { letter: '?', tone: 'muted' };
 }
 
-/** What stands before the first hunk is dropped. */
-export function parseHunks(diff: string): Hunk[] {
-  const hunks: Hunk[] = [];
-  for (const line of diff.split('\n')) {
-    if (line.startsWith('@@')) hunks.push({ header: line, lines: [] });
-    else hunks.at(-1)?.lines.push(line);
+/**
+ * Where each line of a diff begins, from its first hunk on if it has one, and how long the longest is. The lines are
+ * not cut out: 200,000 small texts would stop the page for a noticeable time.
+ */
+export function indexLines(diff: string): { starts: number[]; longest: number; hasHunks: boolean } {
+  const first = diff.startsWith('@@') ? 0 : diff.indexOf('\n@@') + 1;
+  const starts: number[] = [];
+  let longest = 0;
+  for (let start = first; start <= diff.length; ) {
+    const end = endOf(diff, '\n', start);
+    starts.push(start);
+    longest = Math.max(longest, end - start);
+    start = end + 1;
   }
-  return hunks;
+  return { starts, longest, hasHunks: diff.startsWith('@@', first) };
+}
+
+export const lineAt = (diff: string, start: number) => diff.slice(start, endOf(diff, '\n', start));
+
+/** The hunk whose header begins at `start`, with that header. */
+export const hunkAt = (diff: string, start: number) => diff.slice(start, endOf(diff, '\n@@', start));
+
+function endOf(text: string, mark: string, from: number): number {
+  const found = text.indexOf(mark, from);
+  return found < 0 ? text.length : found;
 }
 
 /** A markdown code block that nothing in the diff can end. */

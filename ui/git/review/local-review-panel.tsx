@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { Button, Icon, IconButton, StateLine, showInvisible, Toolbar, useOverlay } from '#ui/kit';
 import { useUiStore } from '#ui/state';
+import { useCommitsAndPushes } from '../actions';
 import { ChangedFiles } from './changed-files';
 import { DiffLines } from './diff-lines';
 import { createLocalReview, type LocalReview } from './local-review';
@@ -13,9 +14,10 @@ export function LocalReviewPanel({ taskId }: { taskId: string | null }) {
   const [review] = useState(() => createLocalReview(taskId));
   const { status, error, loading, selection, asking } = useStore(review.store);
   const revision = useUiStore((ui) => ui.workspaceContextRevision);
+  const commitsAndPushes = useCommitsAndPushes();
   const branch = showInvisible(status?.branch ?? '…');
 
-  useEffect(() => void review.refresh(), [review, revision]);
+  useEffect(() => void review.refresh(), [review, revision, commitsAndPushes]);
 
   return (
     <>

@@ -4,7 +4,7 @@
 import { createStore } from 'zustand';
 import type { IpcResult, ReviewDiff, ReviewStatus } from '#bridge';
 import { EMPTY_WORKSPACE, request, toast, useUiStore, type WorkspaceState, workspaceKey } from '#ui/state';
-import { fencedDiff, type Hunk } from './diffs';
+import { fencedDiff } from './diffs';
 
 export type Selection = NonNullable<WorkspaceState['reviewSelection']>;
 type Action = keyof typeof DONE;
@@ -102,12 +102,12 @@ export function createLocalReview(taskId: string | null) {
       await loadDiff();
     });
 
-  function sendHunk({ header, lines }: Hunk): void {
+  function sendHunk(hunk: string): void {
     const { selection } = get();
     if (!selection || !isActiveTask()) return;
     const paragraphs = [
       `In \`${selection.path}\`, the following hunk needs fixing:`,
-      fencedDiff([header, ...lines].join('\n')),
+      fencedDiff(hunk),
       'Please review and propose a fix. Explain the change before writing the code.',
     ];
     useUiStore.getState().seedComposeDraft(paragraphs.join('\n\n'));

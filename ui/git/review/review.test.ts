@@ -167,6 +167,8 @@ describe('pull requests', () => {
   test('a review names the commit that was shown, and loses nothing that was not sent', async () => {
     const pull = hub.addRepository('octo/app').addPull();
     await signIn();
+    // The checks would notice the new commit too, whenever their next poll comes.
+    view.answer(github.getPullRequestStatus, () => ({ sha: '', overall: 'neutral', checks: [] }));
     await openPull();
     await button('+ Inline comment').click();
     await field('Path').fill('a.txt');
@@ -182,9 +184,6 @@ describe('pull requests', () => {
     await shown('Each inline comment needs a positive whole-number line.');
 
     await field('Line').first().fill(' 12 ');
-    await shown('No status checks yet.');
-    // The checks would notice the new commit too, whenever their next poll comes.
-    view.answer(github.getPullRequestStatus, () => ({ sha: '', overall: 'neutral', checks: [] }));
     const pushed = pull.push();
     pull.addFile('later.txt');
     await button('Post review').click();

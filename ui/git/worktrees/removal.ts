@@ -2,8 +2,7 @@
 
 import { type Conversation, UNTITLED_CONVERSATION } from '#bridge';
 import { confirmAction } from '#ui/kit';
-import { comparablePath, useChatStore } from '#ui/state';
-import { dataOf } from '../actions';
+import { comparablePath, dataOf, useChatStore } from '#ui/state';
 
 const NAMED_TASKS = 10;
 

@@ -4,8 +4,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { errorMessage, type WorktreeEntry } from '#bridge';
 import { confirmAction } from '#ui/kit';
-import { toast, useChatStore, useProjectsStore, useUiStore } from '#ui/state';
-import { dataOf } from '../actions';
+import { dataOf, toast, useChatStore, useProjectsStore, useUiStore } from '#ui/state';
 import { confirmRemoval } from './removal';
 
 interface State {

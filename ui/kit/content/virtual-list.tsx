@@ -17,12 +17,14 @@ import styles from './virtual-list.module.css';
 interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'children' | 'ref'> {
   items: readonly Item[];
   /** Give a function that stays the same: a new one makes the list place all its rows again. */
-  idOf(item: Item): string;
+  idOf(item: Item): string | number;
   /** The usual height in pixels. Rows are measured when they are drawn, so they may differ and grow. */
   rowHeight: number;
   gap?: number;
   /** This row is brought into view, and stays in the document however far the list is scrolled. */
   currentIndex?: number;
+  /** These rows stay in the document too, because they hold state that must not be lost. */
+  keptIndexes?: number[];
   /** Up, down, Home and End move the focus from row to row. */
   arrowKeys?: boolean;
   children(item: Item, index: number): ReactNode;
@@ -35,6 +37,7 @@ export function VirtualList<Item>({
   rowHeight,
   gap,
   currentIndex,
+  keptIndexes = [],
   arrowKeys,
   className,
   children,
@@ -42,7 +45,9 @@ export function VirtualList<Item>({
 }: VirtualListProps<Item>) {
   const scroller = useRef<HTMLDivElement>(null);
   const [focusedIndex, setFocusedIndex] = useState<number>();
-  const kept = [currentIndex, focusedIndex].filter((index): index is number => index !== undefined && index in items);
+  const kept = [currentIndex, focusedIndex, ...keptIndexes].filter(
+    (index): index is number => index !== undefined && index in items,
+  );
 
   const list = useVirtualizer({
     count: items.length,

@@ -104,5 +104,9 @@ function returnFocus(opener: EventTarget | null): void {
     // An element that is gone, hidden or disabled has not taken it.
     if (document.activeElement === opener) return;
   }
+  focusComposer();
+}
+
+export function focusComposer(): void {
   document.querySelector<HTMLElement>('[data-chat-input]')?.focus();
 }

@@ -46,6 +46,8 @@ export function Navigation({ tab, addressBar, onError }: NavigationProps) {
         disabled={!tab}
         value={address}
         onChange={(text) => tab && setBrowserAddressDraft(tab.id, text)}
+        // What is typed replaces the address, as in any browser.
+        onFocus={(event) => event.target.select()}
         onKeyDown={handleKey}
       />
     </>

@@ -1,6 +1,7 @@
 // What the command menu lists, and in which order.
 
 import type { Conversation } from '#bridge';
+import { NARROW_VIEWPORT_QUERY } from '#ui/kit';
 import { type AppCommand, joinWorkspacePath, useChatStore, useSessionsStore, useUiStore } from '#ui/state';
 
 export const FILTERS = [
@@ -50,7 +51,8 @@ export function taskItem({ id, title, projectId, archived, pinnedAt }: Conversat
       const ui = useUiStore.getState();
       ui.closeProjectView();
       ui.closeCustomize();
-      ui.setSidebarCollapsed(false);
+      // As a drawer the sidebar would cover the task.
+      ui.setSidebarCollapsed(matchMedia(NARROW_VIEWPORT_QUERY).matches);
       return useChatStore.getState().selectConversation(id);
     },
   };

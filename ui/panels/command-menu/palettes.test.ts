@@ -134,6 +134,9 @@ test('a script is kept until it is saved, and replaces no other without asking',
 
   await inMenu('Save').click();
   await answer('Replace the workflow "new-workflow"?', 'Cancel');
+  view.refuseNext(workflows.list, 'The folder is locked');
+  await inMenu('Save').click();
+  await menu().getByRole('alert').getByText('The folder is locked').waitFor();
   await script.fill('return 1');
   await expect
     .poll(() => menu().getByRole('button', { name: 'Save', disabled: true }).getAttribute('disabled'))

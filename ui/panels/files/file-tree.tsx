@@ -75,7 +75,7 @@ export function FileTree({ root, taskId, openPath }: FileTreeProps) {
   }
 
   if (!top) return <StateLine state="loading">Loading…</StateLine>;
-  if (!top.success) return <StateLine state="error">{top.error || 'listDir failed'}</StateLine>;
+  if (!top.success) return <RootError text={top.error || 'listDir failed'} />;
   if (rows.length === 0) return <StateLine>No files in this directory.</StateLine>;
   return (
     <VirtualList
@@ -89,6 +89,14 @@ export function FileTree({ root, taskId, openPath }: FileTreeProps) {
     >
       {drawRow}
     </VirtualList>
+  );
+}
+
+export function RootError({ text }: { text: string }) {
+  return (
+    <StateLine state="error" onRetry={useUiStore.getState().refreshWorkspaceContext}>
+      {text}
+    </StateLine>
   );
 }
 

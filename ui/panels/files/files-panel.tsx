@@ -4,7 +4,7 @@ import { classes, StateLine } from '#ui/kit';
 import { request, useUiStore } from '#ui/state';
 import type { BodyProps } from '../tool-panel/bodies';
 import { FilePreview } from './file-preview';
-import { FileTree } from './file-tree';
+import { FileTree, RootError } from './file-tree';
 import styles from './files.module.css';
 
 /** A file's tab shows that file alone. The tool's tab shows the tree beside the file that was asked for last. */
@@ -23,7 +23,7 @@ export function FilesPanel({ taskId, tab }: BodyProps) {
         {filePath === undefined && (
           <div className={styles.column}>
             {!folder && <StateLine state="loading">Loading…</StateLine>}
-            {folder?.success === false && <StateLine state="error">{folder.error || 'getWorkdir failed'}</StateLine>}
+            {folder?.success === false && <RootError text={folder.error || 'getWorkdir failed'} />}
             {root !== undefined && <FileTree root={root} taskId={taskId} openPath={shownPath} />}
           </div>
         )}

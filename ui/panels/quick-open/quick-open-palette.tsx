@@ -10,7 +10,7 @@ import { useFileIndex } from '../palette/use-file-index';
 
 export function QuickOpenPalette() {
   const { closeQuickOpen, requestOpenFile } = useUiStore.getState();
-  const { data: index, loading, error } = useFileIndex(useUiStore((ui) => ui.activeRightPanelConvId));
+  const { data: index, loading, error, retry } = useFileIndex(useUiStore((ui) => ui.activeRightPanelConvId));
   const [query, setQuery] = useState('');
   const matches = useMemo(() => rankWorkspaceFiles(query, index?.files ?? []), [query, index]);
   const results = useResults({ items: matches, idOf: String, search: query, onChoose: open });
@@ -43,7 +43,7 @@ export function QuickOpenPalette() {
         />
       </div>
       {error && (
-        <StateLine state="error" className={styles.note}>
+        <StateLine state="error" className={styles.note} onRetry={retry}>
           {error}
         </StateLine>
       )}

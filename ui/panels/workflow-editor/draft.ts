@@ -19,22 +19,24 @@ export async function restoreScaffold(): Promise<void> {
 
 export async function saveScript(): Promise<{ saved: boolean; error?: string }> {
   const script = useWorkflowDraft.getState();
-  if (!(await mayTakeName(script))) return { saved: false };
-  const entry = await useWorkflowsStore.getState().saveWorkflow(script);
-  if (!entry) {
-    toast.error('Workflow save failed');
-    return { saved: false, error: useWorkflowsStore.getState().libraryError ?? undefined };
-  }
+  const { validateWorkflow, refreshLibrary, saveWorkflow } = useWorkflowsStore.getState();
+  // The name is read anew: the validation on the screen may be that of an older text.
+  const [validation] = await Promise.all([validateWorkflow(script), refreshLibrary()]);
+  const { library, libraryError } = useWorkflowsStore.getState();
+  // Without the library nobody knows what the script would replace.
+  if (libraryError) return failure();
+  const name = validation.ok && validation.meta.name;
+  const taken = library.some((entry) => entry.origin === 'user' && entry.name === name);
+  if (taken && !(await confirmAction(`Replace the workflow "${name}"?`))) return { saved: false };
+
+  const entry = await saveWorkflow(script);
+  if (!entry) return failure();
   toast.success(`Saved ${entry.name}`);
   if (useWorkflowDraft.getState() === script) setScript(workflowScaffold());
   return { saved: true };
 }
 
-/** The name is read anew: the validation on the screen may be that of an older text. */
-async function mayTakeName(script: string): Promise<boolean> {
-  const { validateWorkflow, refreshLibrary } = useWorkflowsStore.getState();
-  const [validation] = await Promise.all([validateWorkflow(script), refreshLibrary()]);
-  const name = validation.ok && validation.meta.name;
-  const taken = useWorkflowsStore.getState().library.some((entry) => entry.origin === 'user' && entry.name === name);
-  return !taken || confirmAction(`Replace the workflow "${name}"?`);
+function failure() {
+  toast.error('Workflow save failed');
+  return { saved: false, error: useWorkflowsStore.getState().libraryError ?? undefined };
 }

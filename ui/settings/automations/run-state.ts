@@ -1,6 +1,7 @@
 // Where an automation or a goal stands, in words.
 
 import type { Automation, Goal } from '#bridge';
+import { spentPercent } from '#ui/kit';
 
 export interface AutomationDisplayState {
   label: string;
@@ -56,14 +57,10 @@ export function goalDisplayState(goal: Goal, now = Date.now()): GoalDisplayState
   const elapsedMs = goal.elapsedMs + Math.max(0, runningMs);
   return {
     elapsedMs,
-    tokenPercent: percentage(goal.tokenUsed, goal.tokenBudget),
-    timePercent: percentage(elapsedMs, goal.timeBudgetMs),
+    tokenPercent: spentPercent(goal.tokenUsed, goal.tokenBudget),
+    timePercent: spentPercent(elapsedMs, goal.timeBudgetMs),
     statusDetail: statusDetailOf(goal),
   };
-}
-
-export function percentage(used: number, budget: number | null): number | null {
-  return budget !== null && budget > 0 ? Math.min(100, Math.round((used * 100) / budget)) : null;
 }
 
 function statusDetailOf({ lifecycleStatus, blocker, completion, transitionReason }: Goal): string | null {

@@ -29,7 +29,7 @@ const PROVIDERS: Record<Provider, { label: string; keyPage?: { text: string; url
   finnhub: { label: 'Finnhub', keyPage: { text: 'Get a Finnhub key →', url: 'https://finnhub.io/dashboard' } },
   alphavantage: {
     label: 'Alpha Vantage',
-    keyPage: { text: 'Get a Alpha Vantage key →', url: 'https://www.alphavantage.co/support/#api-key' },
+    keyPage: { text: 'Get an Alpha Vantage key →', url: 'https://www.alphavantage.co/support/#api-key' },
   },
   'open-meteo': { label: 'Open-Meteo (free, no key)' },
   openweather: {

@@ -2,11 +2,17 @@
 // wants the Google token. An approval holds for exactly what was accepted, so a change asks again.
 
 import type { McpServerConfig } from '#bridge';
-import { listOf, readJsonGuarded, resourcePath, sha256Hex, userDataPath, writeJsonAtomic } from '#services/base';
+import {
+  listOf,
+  mayCarryToken,
+  readJsonGuarded,
+  resourcePath,
+  sha256Hex,
+  userDataPath,
+  writeJsonAtomic,
+} from '#services/base';
 import { readPluginConnectors } from './plugin-connectors';
 import { getDefaultConfigs } from './servers-file';
-
-const LOOPBACK_HOST = /^(localhost|127(\.\d+){3}|\[::1\])$/;
 
 export type Approval = 'command' | 'host';
 
@@ -25,8 +31,8 @@ export function approve(config: McpServerConfig, approval: Approval): void {
 
 /** Throws for an address to which the token would travel in the clear. */
 export function googleTokenHost({ url = '' }: McpServerConfig): string {
-  const { protocol, hostname, host } = new URL(url);
-  if (protocol === 'https:' || (protocol === 'http:' && LOOPBACK_HOST.test(hostname))) return host;
+  const address = new URL(url);
+  if (mayCarryToken(address)) return address.host;
   throw new Error('The Google token is only sent over https.');
 }
 
