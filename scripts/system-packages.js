@@ -1,5 +1,4 @@
 // Installs the Linux packages that are missing where that is allowed, and otherwise says how.
-// `node scripts/system-packages.js` does it for everything the tests need.
 
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -59,5 +58,3 @@ async function aptInstall(packages) {
     DEBIAN_FRONTEND: 'noninteractive',
   });
 }
-
-if (process.argv[1] === import.meta.filename) await installSystemPackages(TO_TEST);

@@ -4,6 +4,7 @@ export { startPeriodicCheckpoint } from './checkpoint';
 export { closeDb, closeDbForGood, getDb, isPersistenceReadOnlyMode, setPersistenceReadOnlyMode } from './connection';
 export { flushTrace, startDebugTrace, trace } from './debug-trace';
 export { isDbUnavailableError, isFtsSyntaxError } from './errors';
+export { trackDatabaseOutage } from './outage';
 export { registerPersistenceHandlers } from './persistence-handlers';
 export { prepared } from './prepared';
 export { runRetentionSweep } from './retention';

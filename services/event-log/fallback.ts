@@ -4,51 +4,24 @@
 import type { EventRecord } from '#bridge';
 import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
-import { type Db, getDb, isDbUnavailableError } from '#services/db';
+import { type Db, getDb, isDbUnavailableError, trackDatabaseOutage } from '#services/db';
 
 const MEMORY_FALLBACK_CAP = 1000;
-const FALLBACK_RETRY_MS = 30_000;
 
-/** `failedAt` is set while the database is lost: when that began, or when it was last probed. */
-const fallback = perRun<{ failedAt?: number; ring: EventRecord[] }>(() => ({ ring: [] }));
+const outage = trackDatabaseOutage('event-log');
+const ring = perRun<EventRecord[]>(() => []);
 
 /** Answers from the database, or from the ring (oldest first) when that is lost or the work fails. */
 export function withFallback<T>(inDatabase: (db: Db) => T, inMemory: (ring: readonly EventRecord[]) => T): T {
   try {
-    if (dbAvailable()) return inDatabase(getDb());
+    if (outage.isDatabaseUsable()) return inDatabase(getDb());
   } catch (error) {
-    activateFallback(error);
+    if (isDbUnavailableError(error)) outage.begin(error);
+    else console.error('[event-log] event write failed (db still active):', errorMessage(error));
   }
-  return inMemory(fallback().ring);
+  return inMemory(ring());
 }
 
 export function pushMemoryFallback(event: EventRecord): void {
-  const { ring } = fallback();
-  if (ring.push(event) > MEMORY_FALLBACK_CAP) ring.shift();
-}
-
-function dbAvailable(): boolean {
-  const state = fallback();
-  if (state.failedAt === undefined) return true;
-  if (Date.now() - state.failedAt < FALLBACK_RETRY_MS) return false;
-  try {
-    getDb().prepare('SELECT 1').get();
-  } catch {
-    state.failedAt = Date.now();
-    return false;
-  }
-  // Opening the database records an event of its own, and that may have ended the outage already.
-  if (state.failedAt !== undefined) console.warn('[event-log] database recovered — leaving memory fallback');
-  state.failedAt = undefined;
-  return true;
-}
-
-function activateFallback(error: unknown): void {
-  const state = fallback();
-  if (!isDbUnavailableError(error)) {
-    console.error('[event-log] event write failed (db still active):', errorMessage(error));
-  } else if (state.failedAt === undefined) {
-    state.failedAt = Date.now();
-    console.warn(`[event-log] persistence unavailable, falling back to memory: ${errorMessage(error) || 'unknown'}`);
-  }
+  if (ring().push(event) > MEMORY_FALLBACK_CAP) ring().shift();
 }

@@ -41,7 +41,7 @@ try {
   const documentsMs = await clickUntil(`Papers ${DEFAULT_EMBEDDER_ID}`, '[role=rowgroup] button');
   figure('settings, click to the Library page', libraryMs, 'ms', 'aim 300');
   figure('settings, click to a collection of 5,000 documents', documentsMs, 'ms', 'aim 300');
-  const modelsMs = await clickUntil('Models & Connections', 'ul[aria-label=Models] button');
+  const modelsMs = await clickUntil('Models & Connections', '[aria-label=Models] button');
   figure('settings, click to the Models page with 2,000 imported models', modelsMs, 'ms', 'aim 300');
 
   await page.getByLabel('System prompt override').click();

@@ -1,5 +1,5 @@
-import { afterAll, beforeAll, beforeEach, expect } from 'vitest';
-import { settings } from '#bridge';
+import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest';
+import { chat, conversation, settings } from '#bridge';
 import { type ScriptedProvider, startScriptedProvider } from '../provider/server';
 import { startView, type View, type ViewOptions } from './view/start';
 
@@ -29,4 +29,11 @@ export function useView<Exported = unknown>(options?: ViewOptions) {
   });
   afterAll(() => view.stop?.());
   return view;
+}
+
+/** A turn that outlived its provider would fail into the next test's page. */
+export function cancelTurnsAfterEach(view: Pick<View<unknown>, 'call'>): void {
+  afterEach(async () => {
+    for (const { id } of await view.call(conversation.list)) await view.call(chat.cancel, id);
+  });
 }

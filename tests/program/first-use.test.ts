@@ -3,40 +3,16 @@
 
 import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
+import { PATCH, PROJECT, shell } from '#tests/failing-project';
 import { REPOSITORY } from '#tests/fakes/desktop';
 import { createRepository } from '#tests/git';
-import { startKeyring } from '#tests/keyring';
 import { hold, startScriptedProvider } from '#tests/provider';
-import { killAfterTest } from '#tests/running';
-import { tempFolder, writeFiles } from '#tests/temp';
-import { startDisplay, startWindowed } from '#tests/windowed';
+import { install } from '#tests/user';
 
 const KEY = 'sk-first-use';
 const PROMPT = 'Fix the failing test of @sum.js';
 const ANSWER = 'subtracted where it should add. The test passes now.';
-/** An approval takes no input from hands that are still busy. */
-const READING_MS = 600;
-
-const PROJECT = {
-  'package.json': JSON.stringify({ name: 'sum', type: 'module', scripts: { test: 'node --test' } }),
-  'src/sum.js': 'export const sum = (a, b) => a - b;\n',
-  'test/sum.test.js': `import assert from 'node:assert';
-import test from 'node:test';
-import { sum } from '../src/sum.js';
-
-test('adds two numbers', () => assert.equal(sum(2, 3), 5));
-`,
-};
-
-const PATCH = `*** Begin Patch
-*** Update File: src/sum.js
-@@
--export const sum = (a, b) => a - b;
-+export const sum = (a, b) => a + b;
-*** End Patch`;
 
 test.runIf(process.platform === 'linux').each(['dark', 'light'])(
   'a new user connects a key, opens a folder and has a failing test fixed (%s)',
@@ -51,7 +27,7 @@ test.runIf(process.platform === 'linux').each(['dark', 'light'])(
       shell('npm test'),
       `\`sum\` ${ANSWER}`,
     );
-    const start = await install({ providerBaseUrlOverrides: { openai: provider.baseURL } });
+    const { start } = await install({ providerBaseUrlOverrides: { openai: provider.baseURL } });
 
     let user = await start();
     const picture = (name: string) =>
@@ -142,57 +118,3 @@ test.runIf(process.platform === 'linux').each(['dark', 'light'])(
   },
   240_000,
 );
-
-function shell(command: string) {
-  return { call: 'shell_command', args: { command } };
-}
-
-/** A desktop with a keyring, and a data folder with these settings. Answers what `npm start` does there. */
-async function install(settings: object) {
-  const display = await startDisplay();
-  onTestFinished(display.stop);
-  const env = { ...(await startKeyring()).env, HOME: tempFolder() };
-  const userData = tempFolder();
-  writeFiles(userData, { 'settings.json': JSON.stringify(settings) });
-
-  return async () => {
-    const program = killAfterTest(await startWindowed(display, { entry: 'scripts/start.js', userData, env }));
-    const user = userAt((await program.attach()).page);
-    async function quits(): Promise<void> {
-      // The window may be gone before the click is answered.
-      await user.choose('File', 'Exit Oskavel').catch(() => {});
-      expect(await program.exited).toBe(0);
-    }
-    return { ...user, quits };
-  };
-}
-
-function userAt(page: Page) {
-  const sees = (text: string) => page.getByText(text).first().waitFor();
-  const click = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
-  return {
-    page,
-    field: page.getByRole('textbox', { name: 'Message Oskavel' }),
-    sees,
-    click,
-    types: (text: string) => page.keyboard.type(text),
-
-    async reads(text: string): Promise<void> {
-      await sees(text);
-      await sleep(READING_MS);
-    },
-
-    async choose(menu: string, item: string): Promise<void> {
-      await page.getByText(menu, { exact: true }).click();
-      await page.getByRole('menuitem', { name: item }).click();
-    },
-
-    /** The folder dialog is closed to scripts, but not to a screen reader. */
-    async hears(name: RegExp): Promise<void> {
-      const session = await page.context().newCDPSession(page);
-      const names = async () => (await session.send('Accessibility.getFullAXTree')).nodes.map((n) => n.name?.value);
-      await expect.poll(names).toContainEqual(expect.stringMatching(name));
-      await session.detach();
-    },
-  };
-}

@@ -11,7 +11,13 @@ import { hold, useView } from '#tests/view';
 const [userData, programs] = [tempFolder(), tempFolder()];
 const notes = localServer('notes', { resources: 2, contents: { 'note:1': [{ uri: 'note:1', text: 'Buy milk' }] } });
 const gmail = { id: 'gmail', name: 'Mail', transport: 'sse', url: 'https://a.test', auth: 'google-oauth' } as const;
-writeServerList(userData, [notes, { ...gmail, enabled: false }, { ...localServer('node-repl'), enabled: false }]);
+const hosted = { id: 'hosted', name: 'Hosted', transport: 'sse', url: 'https://b.test', auth: 'oauth' } as const;
+writeServerList(userData, [
+  notes,
+  { ...gmail, enabled: false },
+  { ...hosted, enabled: false },
+  { ...localServer('node-repl'), enabled: false },
+]);
 // A real npx would download what the test pastes.
 writeFileSync(join(programs, 'npx'), `#!/bin/sh\nexec "${notes.command}" "${notes.args?.[0]}" '{}'\n`, { mode: 0o755 });
 writeFiles(userData, {
@@ -182,8 +188,22 @@ test('a list that cannot be read says why; after the repair resources can be pre
   repair();
   await button('Retry', region('Connectors')).click();
   await button('Resources', row('Connectors', 'notes')).click();
+  await button('Load more templates').click();
+  await expect.poll(() => region('Connectors').getByText('note:{n}').count()).toBe(2);
   await button('Preview').last().click();
   await dialog('Resource preview').getByText('Buy milk').waitFor();
+});
+
+test('without a keyring, "Reauthorize" first asks whether the tokens may be stored', async () => {
+  view.answer(settings.grantPlaintextConsent, () => null);
+  view.answer(mcp.reauthorize, (serverId) => ({ serverId, status: 'connected' as const }));
+  await open();
+  for (const answer of ['Cancel', 'OK']) {
+    await button('Reauthorize').click();
+    await button(answer, dialog()).click();
+  }
+  await toast('Connector authorization completed');
+  expect(view.sent(mcp.reauthorize)).toEqual([['hosted']]);
 });
 
 test('the Google sign-in stays busy when the view is closed and opened again', async () => {

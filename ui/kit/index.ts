@@ -7,7 +7,7 @@ export { DiffHunk, DiffHunkHeader, DiffLine } from './content/diff-hunk';
 export { FileRef, Markdown } from './content/markdown';
 export { Pre, showInvisible, ToolArguments } from './content/pre';
 export { Table } from './content/table';
-export { VirtualList } from './content/virtual-list';
+export { VirtualList, type VirtualListProps } from './content/virtual-list';
 export { Button, IconButton, Link, SplitButton } from './controls/button';
 export { type Option, Select, TextArea, TextField } from './controls/field';
 export { Caret, Icon, Logo } from './controls/icon';

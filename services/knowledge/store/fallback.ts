@@ -2,10 +2,7 @@
 
 import type { RagAttachment, RagChunk, RagCollection, RagDocument } from '#bridge';
 import { perRun } from '#platform';
-import { errorMessage } from '#services/base';
-import { type Db, getDb, isDbUnavailableError } from '#services/db';
-
-const FALLBACK_RETRY_MS = 30_000;
+import { type Db, getDb, isDbUnavailableError, trackDatabaseOutage } from '#services/db';
 
 interface MemoryLists {
   collections: RagCollection[];
@@ -14,38 +11,18 @@ interface MemoryLists {
   attachments: RagAttachment[];
 }
 
-/** `failedAt` is set while the database is lost: when that began, or when it was last probed. */
-const fallback = perRun<{ failedAt?: number; lists: MemoryLists }>(() => ({
-  lists: { collections: [], documents: [], chunks: [], attachments: [] },
-}));
+const outage = trackDatabaseOutage('rag-collections');
+const lists = perRun<MemoryLists>(() => ({ collections: [], documents: [], chunks: [], attachments: [] }));
 
 /** What `inMemory` answers is copied, so that no caller holds a record of the lists. */
 export function withFallback<T>(inDatabase: (db: Db) => T, inMemory: (lists: MemoryLists) => T): T {
-  const state = fallback();
   try {
-    if (isDatabaseUsable()) return inDatabase(getDb());
+    if (outage.isDatabaseUsable()) return inDatabase(getDb());
   } catch (error) {
     if (!isDbUnavailableError(error)) throw error;
-    const reason = errorMessage(error) || 'unknown';
-    if (!state.failedAt) console.warn(`[rag-collections] persistence unavailable, falling back to memory: ${reason}`);
-    state.failedAt ??= Date.now();
+    outage.begin(error);
   }
-  return structuredClone(inMemory(state.lists));
-}
-
-function isDatabaseUsable(): boolean {
-  const state = fallback();
-  if (state.failedAt === undefined) return true;
-  if (Date.now() - state.failedAt < FALLBACK_RETRY_MS) return false;
-  try {
-    getDb().prepare('SELECT 1').get();
-  } catch {
-    state.failedAt = Date.now();
-    return false;
-  }
-  console.warn('[rag-collections] database recovered — leaving memory fallback');
-  state.failedAt = undefined;
-  return true;
+  return structuredClone(inMemory(lists()));
 }
 
 /** Answers how many records went. */

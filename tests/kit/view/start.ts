@@ -138,6 +138,8 @@ export async function startView<Exported = unknown>(options: ViewOptions = {}) {
     },
     /** Ends the program and opens it again, with its data and the page's local storage. */
     async restart(how: 'stop' | 'kill' = 'stop'): Promise<void> {
+      // What the page has just stored may still be on its way. A blank page has nothing to send.
+      if (how === 'stop') await roundTrip().catch(() => {});
       await backEnd[how]();
       await page.goto('about:blank');
       backEnd = await launch();

@@ -1,13 +1,11 @@
 // The short texts of a tool call, for every list that shows calls.
 
 import { cutText, isRecord } from '#bridge';
-import { formatElapsed } from '#ui/kit';
+import { counted, formatElapsed } from '#ui/kit';
 
 const ARG_PAIR_CAP = 3;
 const STRING_VALUE_CAP = 60;
 const SUMMARY_CAP = 60;
-
-/** "1 call", "3 calls". */
 
 const shortened = (text: string, cap: number) => (text.length > cap ? `${cutText(text, cap - 1)}…` : text);
 

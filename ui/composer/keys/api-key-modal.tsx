@@ -72,7 +72,9 @@ export function ApiKeyModal({
 
   return (
     <Dialog
-      title={defaultProvider && provider ? `Add ${withArticle(provider.label)} API key` : 'Welcome to the Oskavel Harness'}
+      title={
+        defaultProvider && provider ? `Add ${withArticle(provider.label)} API key` : 'Welcome to the Oskavel Harness'
+      }
       onClose={dismiss}
       closeLabel={dismiss && 'Close'}
       footer={

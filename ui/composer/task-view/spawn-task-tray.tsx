@@ -76,7 +76,11 @@ function SpawnTaskChip({ task, onDismiss }: { task: SpawnedTask; onDismiss(): vo
       />
       <div className={styles.badges}>
         {task.worktreePath && <Badge>worktree</Badge>}
-        {task.branch && <Badge className="truncate">{task.branch}</Badge>}
+        {task.branch && (
+          <Badge className={styles.branch} title={task.branch}>
+            <span className="truncate">{task.branch}</span>
+          </Badge>
+        )}
       </div>
     </li>
   );

@@ -1,6 +1,6 @@
 import { readFileSync, utimesSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
-import { chat, type MemoryFile, type MemoryWriteInput, memory, workflows } from '#bridge';
+import { app, chat, type MemoryFile, type MemoryWriteInput, memory, workflows } from '#bridge';
 import { hold, useView } from '#tests/view';
 
 const view = useView();
@@ -176,4 +176,25 @@ test('an export brings everything back after "Clear all", and a type can be cons
   await button('Consolidate').click();
   await shown('Consolidating user memory');
   expect(view.sent(workflows.run)).toMatchObject([[{ name: 'consolidate-memory', args: { type: 'user' } }]]);
+});
+
+test('a memory is deleted from its row or its editor, and the data folder is offered', async () => {
+  for (const name of ['first', 'second', 'third']) await write(name, { projectSlug: 'alpha' });
+  await open();
+  await row('first').hover();
+  await row('first').getByRole('button', { name: 'Delete' }).click();
+  await answer('Delete "first"?', 'OK');
+  await row('first').waitFor({ state: 'detached' });
+  await row('second').click();
+  await button('Delete').click();
+  await answer('Delete "second"? This removes the file.', 'OK');
+  await row('third').waitFor();
+  expect(await stored()).toEqual(['alpha/third: Old']);
+
+  await button('Copy').click();
+  await shown('Path copied');
+  view.refuseNext(app.openPath, 'No file manager');
+  await button('Open').click();
+  await shown('Could not open folder');
+  expect(view.sent(app.openPath)).toEqual([[view.userData]]);
 });

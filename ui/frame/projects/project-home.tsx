@@ -2,7 +2,7 @@ import { Folder } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { Project } from '#bridge';
-import { Button, classes, Dialog, Icon, ListRow, StateLine, focusComposer } from '#ui/kit';
+import { Button, classes, Dialog, focusComposer, Icon, ListRow, StateLine } from '#ui/kit';
 import { useChatStore, useProjectsStore } from '#ui/state';
 import { projectName } from './names';
 import styles from './project-home.module.css';

@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm';
 import { X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { ShellKind } from '#bridge';
-import { Badge, Button, classes, IconButton, Select, StateLine, type Tone, Toolbar, focusComposer } from '#ui/kit';
+import { Badge, Button, classes, focusComposer, IconButton, Select, StateLine, type Tone, Toolbar } from '#ui/kit';
 import { request, toast, useUiStore } from '#ui/state';
 import { sessionId } from './attach';
 import { connectShell, type ShellState } from './connect';

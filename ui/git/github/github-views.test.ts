@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { clipboard, files, github, projects, review, turn } from '#bridge';
 import { createRepository } from '#tests/git';
@@ -8,7 +9,7 @@ import { hold } from '#tests/view';
 import { useEnvironmentView } from '../fixtures/environment-view';
 
 const hub = await useGitHub();
-const { view, open, show, select, button, dialog, click, sawToast, toasts, taskIn, projectOf, tab } =
+const { view, open, show, select, button, dialog, click, sawToast, toasts, taskIn, projectOf, tab, newTask } =
   useEnvironmentView({ env: hub.env });
 const field = (label: string) => dialog('New pull request').getByLabel(label);
 const NEW_PR = 'New PR (feat/x → main)';
@@ -161,4 +162,70 @@ test('a clone is linked for the task that began it, which moves there only when 
 
   await button('Remove octo/lib').click();
   await button('Link GitHub repo…').waitFor();
+});
+
+test('the picker filters, a project without a folder follows its clone, and another takes that clone', async () => {
+  createRepository({ 'lib.txt': '' }).git('push', hub.addRepository('acme/tool').folder(), 'main');
+  for (const name of ['acme/site', 'octo/tool']) hub.addRepository(name);
+  const [taskId, folder] = [await newTask(), tempFolder()];
+  await view.call(projects.assignConversation, taskId, (await view.call(projects.create, { name: 'Bare' })).id);
+  const other = await taskIn(tempFolder());
+  view.answer(github.pickCloneDir, () => folder);
+  await open(taskId, 'environment');
+
+  await button('Link GitHub repo…').click();
+  await view.page.getByLabel('Search repositories').fill(' TOOL ');
+  await view.page.getByLabel('Owner', { exact: true }).selectOption('acme');
+  await expect.poll(() => dialog('Choose a').getByRole('listitem').count()).toBe(1);
+  await click('Clone');
+  await dialog('Switch workspace').getByRole('button', { name: 'OK' }).click();
+  await view.page.getByText('Bare · Local · main').waitFor();
+
+  await select(other.taskId);
+  await show('environment');
+  await button('Link GitHub repo…').click();
+  await click('Open');
+  await button('acme/tool local').waitFor();
+  await dialog('Choose a').waitFor({ state: 'detached' });
+  expect(view.sent(files.setWorkdir)).toEqual([[join(folder, 'tool')]]);
+});
+
+test('whatever order the answers come in, no frame shows a task with what belongs to another', async () => {
+  const tasks: string[] = [];
+  for (const name of ['own-0', 'own-1', 'own-2']) {
+    const repo = createRepository({ a: '' });
+    repo.git('checkout', '-b', name);
+    hub.addRepository(`octo/${name}`).addPull({ title: name });
+    const { taskId, projectId } = await taskIn(repo.root, name);
+    await view.call(github.assignRepoToProject, { projectId, owner: 'octo', repo: name });
+    await view.call(github.bindPullRequest, { conversationId: taskId, owner: 'octo', repo: name, number: 1 });
+    tasks.push(taskId);
+  }
+  await open();
+  for (const taskId of tasks) {
+    await select(taskId);
+    await show('environment');
+  }
+
+  let answers = 0;
+  const late = <Data>(data: Data) => sleep((answers++ * 137) % 400, data);
+  view.answer(review.status, (args) => view.call(review.status, args).then(late));
+  view.answer(github.getProjectRepo, (args) => view.call(github.getProjectRepo, args).then(late));
+  view.answer(github.listConversationPullRequests, (args) =>
+    view.call(github.listConversationPullRequests, args).then(late),
+  );
+  const mixed = await view.page.evaluateHandle(() => {
+    const frames: string[] = [];
+    const look = () => {
+      const text = [...document.querySelectorAll('main, #workspace-content')].map((part) => part.textContent).join();
+      if (new Set(text.match(/own-\d/g)).size > 1) frames.push(text);
+      requestAnimationFrame(look);
+    };
+    look();
+    return frames;
+  });
+  for (const index of [0, 1, 0, 2, 1, 2, 0, 2, 1, 0, 1, 2, 0]) await select(tasks[index]!).then(late);
+  await button('#1 own-0').waitFor();
+  await button('New PR (own-0 → main)').waitFor();
+  expect(await mixed.jsonValue()).toEqual([]);
 });

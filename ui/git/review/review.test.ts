@@ -67,6 +67,12 @@ describe('local changes', () => {
     await expect
       .poll(() => composer().inputValue())
       .toMatch(/^In `a.sql`, the following hunk needs fixing:\n\n````diff\n@@.*\n````\n\nPlease review/s);
+
+    await list().getByRole('button', { name: 'M a.sql' }).first().hover();
+    await button('Unstage').click();
+    await expect
+      .poll(() => list().locator('[data-index]').allTextContents())
+      .toEqual(['Changes (2)', 'Ma.sql', 'Unew.txt']);
   });
 
   test('a discard destroys only what was shown', async () => {
@@ -196,6 +202,21 @@ describe('pull requests', () => {
     expect(pull.reviews).toMatchObject([{ commit_id: pushed, state: 'APPROVED' }]);
     expect(pull.comments).toMatchObject([{ path: 'a.txt', line: 12, side: 'RIGHT', body: 'Complete' }]);
     expect(await field('Inline comment').inputValue()).toBe('Without a path');
+  });
+
+  test('the filters choose drafts, own and closed pull requests', async () => {
+    const remote = hub.addRepository('octo/app');
+    remote.addPull();
+    remote.addPull({ draft: true, user: { login: 'other' } });
+    remote.addPull({ state: 'closed' });
+    await signIn();
+    await openReview();
+    await button('Pull requests').click();
+    const listed = { drafts: ['#2'], mine: ['#1'], all: ['#3', '#2', '#1'], open: ['#2', '#1'] };
+    for (const [filter, numbers] of Object.entries(listed)) {
+      await button(filter).click();
+      await expect.poll(() => panel().locator('article code').allTextContents()).toEqual(numbers);
+    }
   });
 
   test('checks of another commit load the diff again', async () => {

@@ -14,7 +14,7 @@ import { controlsIn } from '../overlay/focus';
 import { classes } from '../styling';
 import styles from './virtual-list.module.css';
 
-interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'children' | 'ref'> {
+export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'children' | 'ref'> {
   items: readonly Item[];
   /** Give a function that stays the same: a new one makes the list place all its rows again. */
   idOf(item: Item): string | number;

@@ -35,7 +35,7 @@ export function AgenticCodingSettings() {
             key={id}
             label={
               <>
-                {name} <code className="caption">{id}</code>
+                {name} {id !== name && <code className="caption">{id}</code>}
               </>
             }
             hint={description}

@@ -35,6 +35,8 @@ test('the template that blocks its sample also blocks an approved command', asyn
   view.provider.script({ call: 'shell_command', args: { command: 'git reset --hard' } }, 'It was blocked');
   await view.page.locator('[data-chat-input]').fill('Go');
   await view.page.keyboard.press('Enter');
+  // The dialog takes no click until the hands have rested for half a second.
+  await view.page.waitForTimeout(550);
   await view.page.getByRole('button', { name: 'Allow', exact: true }).click();
   await expect
     .poll(() => view.provider.chats[1]?.messages.at(-1)?.content)

@@ -78,6 +78,27 @@ test('a key reaches its endpoint, and never the next one of that id', async () =
   await expect.poll(() => other?.requests[0]?.headers.authorization).toBe('Bearer local');
 });
 
+test('each card deletes the key that it saved, and Enter in its empty field changes nothing', async () => {
+  await view.call(settings.grantPlaintextConsent);
+  await open();
+  for (const [page, label, name, question] of [
+    ['api', 'SerpAPI', 'web_search:serpapi', undefined],
+    ['api', 'OpenAI', 'openai', 'Delete the stored OpenAI API key?'],
+    ['webTools', 'SerpAPI', 'web_search:serpapi', 'Delete stored serpapi API key?'],
+    ['imageGen', 'OpenAI Images', 'image_gen:openai', 'Delete the stored OpenAI Images key?'],
+  ] as const) {
+    await show(page);
+    await field(`${label} API key`).fill(' secret ');
+    await view.page.keyboard.press('Enter');
+    await expect.poll(() => button(`Delete, ${label}`).isEnabled()).toBe(true);
+    await field(`${label} API key`).press('Enter');
+    expect(await keyOf(name)).toBe('secret');
+    await button(`Delete, ${label}`).click();
+    if (question) await answer(question);
+    await expect.poll(() => keyOf(name)).toBeNull();
+  }
+});
+
 test('Escape closes the dialog after a test that was started by keyboard', async () => {
   await open();
   await view.page.getByRole('button', { name: 'Automations' }).focus();

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useState } from 'react';
-import { Button, StateLine, TextField, takesKey } from '#ui/kit';
+import { Button, SettingsSection, StateLine, TextField, takesKey } from '#ui/kit';
 import { useRagStore } from '#ui/state';
 import { SettingsPage, useAction } from '../controls';
 import { CollectionList } from './collection-list';
@@ -19,12 +19,14 @@ export function LibraryView() {
       title="Library"
       description="Index local documents into collections. Embeddings, vectors, and search all run on-device — nothing leaves the machine."
     >
-      <div className="stack">
+      <SettingsSection bare title="Embedding model">
         <EmbedderSelect label="Embedding model" describe={({ name }) => name} />
+      </SettingsSection>
+      <SettingsSection bare title="Collections">
         <NewCollection />
         {isEmpty ? <EmptyCollections /> : <CollectionList />}
         {!isEmpty && !activeId && <StateLine>Select a collection.</StateLine>}
-      </div>
+      </SettingsSection>
       {activeId && (
         <div className="stack">
           <IngestDropzone collectionId={activeId} />

@@ -3,7 +3,7 @@ import { errorMessage, type ModelListEntry, OPENROUTER_AUTO_ID } from '#bridge';
 import { Card, IconButton } from '#ui/kit';
 import { toast, useModelStore } from '#ui/state';
 import { useAction } from '../controls';
-import { LongList } from './long-list';
+import { idOfModel, LongList } from './long-list';
 import styles from './models.module.css';
 
 export function reloadModels(): Promise<void> {
@@ -28,7 +28,7 @@ export function CustomModelList({ models, onRemoved }: { models: ModelListEntry[
   if (models.length === 0) return null;
   return (
     <Card className={styles.listBox}>
-      <LongList aria-label="Custom models" items={models} idOf={({ id }) => id} rowHeight={44}>
+      <LongList aria-label="Custom models" items={models} idOf={idOfModel} rowHeight={44}>
         {(model) => (
           <div className={`inline ${styles.row}`}>
             <div className="grow stack" data-gap="0">

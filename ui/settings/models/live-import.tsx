@@ -95,7 +95,7 @@ function LiveIds({ provider, ids }: { provider: string; ids: string[] }) {
           {action.anyBusy ? 'Importing...' : 'Import all visible'}
         </Button>
       </div>
-      <LongList aria-label="Live models" items={shown} idOf={(id) => id} rowHeight={28}>
+      <LongList aria-label="Live models" items={shown} idOf={String} rowHeight={28}>
         {(id) => (
           <div className="inline">
             <span className="mono grow truncate" title={id}>

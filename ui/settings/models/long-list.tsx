@@ -1,9 +1,11 @@
-import type { ComponentProps } from 'react';
-import { VirtualList } from '#ui/kit';
+import type { ModelListEntry } from '#bridge';
+import { VirtualList, type VirtualListProps } from '#ui/kit';
 import styles from './models.module.css';
 
+export const idOfModel = ({ id }: ModelListEntry) => id;
+
 /** One import can bring thousands of models. All rows are `rowHeight` high. */
-export function LongList<Item>({ children, ...list }: ComponentProps<typeof VirtualList<Item>>) {
+export function LongList<Item>({ children, ...list }: VirtualListProps<Item>) {
   return (
     <VirtualList role="list" className={styles.scroller} {...list}>
       {(item, index) => (

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import type { CatalogVerificationReport, ModelListEntry } from '#bridge';
 import { Badge, Card, claimKey, ListRow, takesKey } from '#ui/kit';
 import { useModelStore } from '#ui/state';
-import { LongList } from './long-list';
+import { idOfModel, LongList } from './long-list';
 import styles from './models.module.css';
 import { StatusChip } from './verification';
 
@@ -33,7 +33,7 @@ export function ModelList({ models, selected, verification, onSelect }: ModelLis
       <LongList
         aria-label="Models"
         items={models}
-        idOf={({ id }) => id}
+        idOf={idOfModel}
         rowHeight={28}
         currentIndex={index}
         onKeyDown={move}

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { CatalogVerificationReport } from '#bridge';
 import { SettingsSection } from '#ui/kit';
 import { useModelStore } from '#ui/state';
@@ -18,6 +18,7 @@ export function ModelSettings() {
   const [selectedId, setSelectedId] = useState<string | undefined>(useModelStore.getState().activeModel);
   const [verification, setVerification] = useState<CatalogVerificationReport>();
   const providers = (useLoaded(listProviders).data ?? []).map(({ id, label }) => ({ value: id, label }));
+  const customModels = useMemo(() => models.filter(({ custom }) => custom), [models]);
   const selected = models.find(({ id }) => id === selectedId) ?? models[0];
 
   return (
@@ -39,7 +40,7 @@ export function ModelSettings() {
         description="Add any model id one of your providers can serve — pick the provider it routes to, or import straight from a provider's live /v1/models below. Builtins stay; customs override built-ins with the same id."
       >
         <CustomModelList
-          models={models.filter(({ custom }) => custom)}
+          models={customModels}
           onRemoved={(id) => setSelectedId((current) => (current === id ? undefined : current))}
         />
         <AddModelForm providers={providers} />

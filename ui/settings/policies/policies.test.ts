@@ -4,7 +4,7 @@ import { CLIENT, TOKEN, useGitHub } from '#tests/github';
 import { useSettingsView } from '../fixtures/settings-view';
 
 const hub = await useGitHub();
-const { view, open, panel, button, field, toasts, focusedName, answer, expectNamedControls } = useSettingsView({
+const { view, open, show, panel, button, field, toasts, focusedName, answer, expectNamedControls } = useSettingsView({
   env: hub.env,
 });
 
@@ -86,6 +86,20 @@ test('the timeline of a long task shows its last 500 events, oldest first, and n
   await button('Show').click();
   await shows('The log is locked');
   expect(await panel().getByRole('listitem').count()).toBe(0);
+});
+
+test('a token that GitHub refuses opens its page, but never turns an open dialog to it', async () => {
+  await open('github');
+  await expect.poll(() => view.sent(github.status)).not.toEqual([]);
+  await show('api');
+  await field('OpenAI API key').fill('half a key');
+  await view.push(github.onTokenRejected, undefined);
+  await expect.poll(toasts).toContain('GitHub rejected the token. Open Settings → GitHub to reconnect.');
+  expect(await field('OpenAI API key').inputValue()).toBe('half a key');
+
+  await button('Close settings').click();
+  await view.push(github.onTokenRejected, undefined);
+  await panel().getByRole('heading', { level: 2, name: 'GitHub' }).waitFor();
 });
 
 test('a GitHub client is saved unseen, and a repaired sign-in counts its repositories at the first refresh', async () => {

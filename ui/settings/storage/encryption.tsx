@@ -58,7 +58,8 @@ function EncryptForm({ storage, onChanged }: FormProps) {
       ({ migratedFrom }) =>
         onChanged(
           <>
-            A plain copy of the database stays behind until you delete it: <code className="break">{migratedFrom}</code>
+            The backups of earlier days stay plain. A plain copy of the database stays behind until you delete it:{' '}
+            <code className="break">{migratedFrom}</code>
           </>,
         ),
     );

@@ -73,6 +73,7 @@ export function PersistenceSettings() {
 
       <SettingsSection
         title={`Backups — ${status?.backupCount ?? 0} kept`}
+        description="One backup is kept for each day. The next one of that day replaces it, also the automatic one after each start."
         actions={
           <ActionButton {...runs('Create backup', createBackup)} busyText="Backing up…">
             Create backup now

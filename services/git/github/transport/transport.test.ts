@@ -90,10 +90,10 @@ test.each([
 });
 
 test('the target of a clone is the chosen folder only when it has the name, and a root stays a root', () => {
-  const targets = ['/work/repos/', '/work/app/', '/work/myapp', '/'].map((base) =>
+  const targets = ['/code/repos/', '/code/app/', '/code/myapp', '/'].map((base) =>
     resolveCloneTarget(base, 'app', posix),
   );
-  expect(targets).toEqual(['/work/repos/app', '/work/app', '/work/myapp/app', '/app']);
+  expect(targets).toEqual(['/code/repos/app', '/code/app', '/code/myapp/app', '/app']);
   expect(resolveCloneTarget('C:\\', 'app', win32)).toBe('C:\\app');
   expect(() => resolveCloneTarget('/work', '../x')).toThrow('Invalid repoName: ../x');
 });
