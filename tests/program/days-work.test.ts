@@ -17,8 +17,8 @@ import { install, type User } from '#tests/user';
 const EVERYTHING = join(REPOSITORY, 'node_modules/@modelcontextprotocol/server-everything/dist/index.js');
 const STRAY_CHANGE = '*** Update File: README.md\n@@\n-# Sum\n+# Sum, mended\n*** End Patch';
 const SECRET = 'The keeper of the lighthouse hid the key under a turnip.';
-/** A file that is larger than this is indexed. */
-const INLINE_LIMIT = 5 * 1024 * 1024;
+/** Only a file of more than 5 MB is indexed. Characters of three bytes get there with the fewest chunks. */
+const BALLAST = '€'.repeat(1_750_000);
 
 describe.runIf(process.platform === 'linux')('a new user', { timeout: 400_000 }, () => {
   test('adds a model, has a failing test fixed, and pushes the fix', async () => {
@@ -169,7 +169,7 @@ describe.runIf(process.platform === 'linux')('a new user', { timeout: 400_000 },
 
     const documents = tempFolder();
     const days = 'Nothing of note happened on this day.\n\n'.repeat(500);
-    writeFiles(documents, { 'diary.txt': `${days}${SECRET}\n\n${days}`.padEnd(INLINE_LIMIT + 1) });
+    writeFiles(documents, { 'diary.txt': `${days}${SECRET}\n\n${days}${BALLAST}` });
     provider.script(({ messages }) => (`${messages[0]?.content}`.includes(SECRET) ? 'Under a turnip.' : 'No idea.'));
     await user.presses('Control+u');
     await user.hears(/^Cancel$/);

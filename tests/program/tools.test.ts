@@ -188,6 +188,7 @@ test('an unlocked tool takes its place in the lazy surface, outlives a restart, 
     'workspace_context',
     'web_search',
     'read_tool_result',
+    'skill_open',
     'tool_search',
   ];
   await view.call(settings.set, { toolSurface: 'lazy' });

@@ -24,7 +24,7 @@ import { handlePaste } from '../paste/paste';
 import { PasteOffer } from '../paste/paste-offer';
 import { Pickers } from '../pickers/pickers';
 import styles from './chat-input.module.css';
-import { focusAtEnd, insertAtCaret, type MessageField, takeIdleFocus, takeLostFocus } from './field';
+import { focusAtEnd, insertAtCaret, type MessageField, takeIdleFocus, useFocusAfterTurn } from './field';
 import { detectMemoryShortcut } from './memory-shortcut';
 import { cycleMode } from './modes';
 import { TurnControls } from './turn-controls';
@@ -61,8 +61,7 @@ export function ChatInput({ onSend, onCancel, isStreaming, TaskContext }: ChatIn
   useEffect(() => void useComposerStore.getState().load(owner), [owner]);
   // Otherwise what is typed after a click on "New task" goes to that button, and every blank makes another task.
   useEffect(() => void (field && takeIdleFocus(field)), [field, owner]);
-  // Stop and the approvals go with the turn, and the focus would go with them.
-  useEffect(() => void (field && !isStreaming && takeLostFocus(field)), [field, isStreaming]);
+  useFocusAfterTurn(field, isStreaming);
   useEffect(() => {
     window.addEventListener('pagehide', flushDrafts);
     return () => window.removeEventListener('pagehide', flushDrafts);

@@ -1,5 +1,7 @@
 // What the composer needs of its text field beyond its value.
 
+import { useEffect } from 'react';
+
 export type MessageField = HTMLTextAreaElement;
 
 /** No row is longer than this, so no more text has to be laid out to find the first one. */
@@ -20,9 +22,19 @@ export function takeIdleFocus(field: MessageField): void {
   if (document.activeElement?.matches('body, button:not(:focus-visible)')) field.focus();
 }
 
-/** Takes the focus when nothing has it, unless that would end a selection of text. */
-export function takeLostFocus(field: MessageField): void {
-  if (document.activeElement === document.body && getSelection()?.type !== 'Range') field.focus();
+/** Stop and the approvals go with the turn. When one of them had the focus, the field gets it. */
+export function useFocusAfterTurn(field: MessageField | null, isStreaming: boolean): void {
+  useEffect(() => {
+    if (!isStreaming) return;
+    let focused = document.activeElement;
+    const remember = () => (focused = document.activeElement);
+    document.addEventListener('focusin', remember);
+    return () => {
+      document.removeEventListener('focusin', remember);
+      const isLost = focused?.isConnected === false && document.activeElement === document.body;
+      if (isLost && getSelection()?.type !== 'Range') field?.focus();
+    };
+  }, [field, isStreaming]);
 }
 
 export function focusAtEnd(field: MessageField): void {
