@@ -24,9 +24,7 @@ export function closeSplashWhenReady(splash: AppWindow | undefined, main: AppWin
 }
 
 function splashPage(): string {
-  return `<!doctype html>
-<title>${FIRST_WINDOW.title}</title>
-<style>
+  return `<style>
   body { margin: 0; height: 100vh; overflow: hidden; display: grid; place-items: center; background: ${FIRST_WINDOW.background} }
   img { max-width: 100vw; max-height: 100vh; animation: appear 600ms ease-out }
   @keyframes appear { from { opacity: 0; scale: 0.96 } }

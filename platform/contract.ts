@@ -93,7 +93,7 @@ export type WindowEvent =
 
 export interface AppWindow {
   loadInterface(): void;
-  /** Shows a document on an origin of its own, without the bridge. */
+  /** Shows markup of our own in a window that has loaded nothing else. It has no bridge, and its scripts do not run. */
   loadHtml(html: string): void;
   /** Confined as in a `DocumentView`. The file is read at once, and may be replaced afterwards. */
   loadFile(path: string): void;

@@ -1,15 +1,31 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Off } from '#bridge';
 import { FIRST_WINDOW } from '../first-window';
 import { ignoreFailure, type Session } from './pipe';
 
 /** The user sees the page or the error within 15 s. */
 const LOAD_TIMEOUT_MS = 14_000;
+const RETRY_MS = 20;
 
 /** A page that needs no server. `body` is markup. */
 export function plainPage(body: string): string {
   const { title, background } = FIRST_WINDOW;
   const style = `background:${background};color:#d9dde5;font:15px system-ui;text-align:center;padding-top:30vh`;
   return `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="${style}">${body}`)}`;
+}
+
+/** Puts markup into the plain page that a window opens with. A navigation would show its address as the title. */
+export async function fillPlainPage(session: Session, html: string): Promise<void> {
+  const expression = `if (location.protocol === 'data:' && document.readyState === 'complete') {
+    document.body.removeAttribute('style');
+    document.body.innerHTML = ${JSON.stringify(html)};
+    true;
+  }`;
+  // The window is there before its page.
+  for (const deadline = Date.now() + LOAD_TIMEOUT_MS; Date.now() < deadline; await sleep(RETRY_MS, 0, { ref: false })) {
+    const answer = await session.send('Runtime.evaluate', { expression }).catch(() => undefined);
+    if (answer?.result.value) return;
+  }
 }
 
 /** The page itself is asked: the browser's load event can be the previous page's, or come before anyone listens. */

@@ -6,7 +6,7 @@ import type { WindowBody, WindowEvents } from '../desktop/windows';
 import type { LoopbackServer } from '../server';
 import type { ServedDocument } from '../server/documents';
 import { guardClose } from './close-guard';
-import { loadPage } from './load';
+import { fillPlainPage, loadPage } from './load';
 import { ignoreFailure, type Session } from './pipe';
 import { trackPlacement } from './placement';
 import type { Target } from './targets';
@@ -38,11 +38,12 @@ export function createBrowserWindow(
   });
   const withTarget = (command: (target: Target) => unknown) => ignoreFailure(prepared.then(command));
 
+  // Outside the loading's promise, whose failures are ignored: a listener's must be heard of.
+  const announceReady = () => queueMicrotask(() => events.emit('ready-to-show'));
+
   async function load(target: Target, url: string, whenReady?: (ready: () => void) => Off): Promise<void> {
     target.allowedUrl = url;
-    await loadPage(target.session, url, whenReady);
-    // Outside this promise, whose failures are ignored: a listener's must be heard of.
-    queueMicrotask(() => events.emit('ready-to-show'));
+    await loadPage(target.session, url, whenReady).then(announceReady);
   }
 
   async function loadInterface(target: Target): Promise<void> {
@@ -53,12 +54,9 @@ export function createBrowserWindow(
   }
 
   async function loadDocument(target: Target, url: string): Promise<void> {
-    const { session } = target;
     // Granting nothing refuses everything, without asking the user.
     await browser.send('Browser.grantPermissions', { origin: new URL(url).origin, permissions: [] });
     await load(target, url);
-    if (!options.title) return;
-    await session.send('Runtime.evaluate', { expression: `document.title ||= ${JSON.stringify(options.title)}` });
   }
 
   function replaceDocument(next: ServedDocument): void {
@@ -78,7 +76,7 @@ export function createBrowserWindow(
   return {
     // Once the window is out of sight: for a moment, a loading page has its address for a title.
     loadInterface: () => enqueue(async () => withTarget(loadInterface)),
-    loadHtml: (html) => replaceDocument(server.serveDocument(html)),
+    loadHtml: (html) => withTarget(({ session }) => fillPlainPage(session, html).then(announceReady)),
     loadFile: (path) => replaceDocument(server.serveFramed(readFileSync(path, 'utf8'), options.title ?? '')),
     reload: () => withTarget(({ session }) => session.send('Page.reload', {})),
     toggleDevTools: () => withTarget(toggleDevTools),

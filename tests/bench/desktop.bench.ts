@@ -34,7 +34,7 @@ async function startInWindow(): Promise<void> {
   // Attaching would slow the start, so the splash is kept open and asked afterwards.
   await probe(program, ({ windows }) => void windows.all()[0]!.on('close', (event) => event.preventDefault()));
   await probe(program, ({ main }) => new Promise<void>((resolve) => main().on('show', resolve)));
-  const splash = await firstPaint((await program.attach(/oskavel-artifact/)).page);
+  const splash = await firstPaint((await program.attach(/^data:/)).page);
   const { page } = await program.attach();
   await firstPaint(page);
   const loaded = await page.evaluate(

@@ -86,11 +86,19 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
     const intruder = new WebSocket(`ws://127.0.0.1:${port}/socket?guessed`, { headers: { host, origin, cookie } });
     await expect(once(intruder, 'open')).rejects.toThrow('403');
 
-    await probe(program, ({ windows }) => {
-      windows.create({ bridge: false, width: 800, height: 600, title: 'Artifact — html' }).loadHtml('<p>drawn</p>');
-    });
-    const artifact = (await program.attach(/oskavel-artifact/)).page;
-    await expect.poll(() => artifact.title()).toBe('Artifact — html');
+    const file = join(tempFolder(), 'artifact.html');
+    writeFileSync(file, '<p>drawn</p>');
+    await probe(
+      program,
+      ({ windows }, file) => {
+        const window = windows.create({ bridge: false, width: 800, height: 600, title: 'Artifact — html' });
+        window.loadFile(file);
+        return new Promise<void>((resolve) => window.on('ready-to-show', resolve));
+      },
+      file,
+    );
+    const artifact = (await program.attach(/oskavel-window/)).page;
+    expect(await artifact.evaluate('document.title')).toBe('Artifact — html');
     const reach = await artifact.evaluate(async (home) => {
       window.open('https://example.invalid/popup');
       location.href = home;
@@ -98,7 +106,7 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
     }, page.url());
     expect(reach).toEqual(['undefined', 'blocked']);
     await onlyPages(2);
-    expect(await artifact.innerText('p')).toBe('drawn');
+    expect(await artifact.frameLocator('iframe').locator('p').innerText()).toBe('drawn');
     await probe(program, ({ windows }) => windows.all()[1]!.close());
     await onlyPages(1);
 
