@@ -26,6 +26,8 @@ export default defineConfig({
     restoreMocks: true,
     unstubEnvs: true,
     silent: 'passed-only',
+    // A file with a browser and a back end keeps more than one core busy.
+    maxWorkers: '75%',
     sequence: { sequencer: LongestFirst },
     // Time limits only end tests that hang: a busy machine must not fail a sound one.
     testTimeout: 120_000,

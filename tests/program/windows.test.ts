@@ -88,6 +88,7 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
 
     const file = join(tempFolder(), 'artifact.html');
     writeFileSync(file, '<p>drawn</p>');
+    const opened = context.waitForEvent('page');
     await probe(
       program,
       ({ windows }, file) => {
@@ -97,7 +98,8 @@ describe.runIf(process.platform === 'linux')('real windows', { timeout: 120_000 
       },
       file,
     );
-    const artifact = (await program.attach(/oskavel-window/)).page;
+    const artifact = await opened;
+    await artifact.frameLocator('iframe').getByText('drawn').waitFor();
     expect(await artifact.evaluate('document.title')).toBe('Artifact — html');
     const reach = await artifact.evaluate(async (home) => {
       window.open('https://example.invalid/popup');

@@ -96,7 +96,7 @@ describe('approvals', () => {
     await open();
     const { keyboard } = view.page;
     const field = view.page.getByLabel('Message Oskavel');
-    await field.click();
+    await field.and(view.page.locator(':read-write')).click();
     const typist = await quickHands();
     await typist.type('fix');
     for (const callId of ['a', 'b', 'c']) await askApproval(callId, { args: { callId } });

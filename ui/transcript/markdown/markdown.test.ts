@@ -121,8 +121,12 @@ test('code is coloured, copied byte for byte and extracted; without a language i
   await button('Copied').waitFor();
   expect(await clipboard()).toBe(code);
 
+  // The side chat takes the seed away as soon as it has opened.
+  await view.inPage(({ useUiStore }) => {
+    useUiStore.subscribe(({ sideChatSeed }) => sideChatSeed && Object.assign(window, { seed: sideChatSeed }));
+  });
   await view.page.getByRole('button', { name: 'Extract' }).click();
-  expect(await view.inPage(({ useUiStore }) => useUiStore.getState().sideChatSeed)).toEqual({
+  expect(await view.page.evaluate('window.seed')).toEqual({
     sourceConversationId: taskId,
     sourceMessageId: `1-${taskId}`,
     seedKind: 'block',
