@@ -8,7 +8,7 @@ import { windowsSystemFolder } from './process-group';
 
 const BATCH_FILE = /\.(cmd|bat)$/i;
 
-/** The spec as it is, unless its command is a batch file of Windows. */
+/** Runs a batch file of Windows through cmd.exe, and leaves every other command as it is. */
 export function throughBatchFile(spec: ProcessSpec, platform: string = process.platform): ProcessSpec {
   if (platform !== 'win32') return spec;
   const file = findOnPath(spec.cmd, spec.env.PATH ?? spec.env.Path, platform) ?? spec.cmd;
