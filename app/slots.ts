@@ -7,7 +7,7 @@ import { mcpManager } from '#services/extensions';
 import { attachText, copyAttachments, deleteAbandonedCollections } from '#services/knowledge';
 import { steerGoalLoop } from '#services/loops';
 import { clearToolUnlockState, mcpTools, permissionsService } from '#services/tools';
-import { clearCapabilityTrackingForConversation, stopRunningTurn } from '#services/turns';
+import { clearCapabilityTrackingForConversation, notifyTaskChange, stopRunningTurn } from '#services/turns';
 import { clearGoalLedger, clearWorldModelBudget, clearWorldModelState } from '#services/verification';
 import { closeTabsOf } from '#services/web';
 
@@ -30,5 +30,7 @@ export function fillSlots(): void {
     deleteAbandonedCollections,
     closeTabsOf,
     (conversationId) => ptyListSessions(conversationId).forEach(ptyKill),
+    // Whoever waits for the task hears at once that it is gone.
+    (conversationId) => notifyTaskChange({ kind: 'metadata', conversationId, entityId: conversationId }),
   ]);
 }

@@ -22,13 +22,12 @@ export function destroyTray(): void {
   desktop().tray.destroy();
 }
 
-/** Answers whether it has turned the close into hiding. */
-export function handleWindowClose(window: AppWindow, event: Preventable): boolean {
-  if (isQuittingFromTray() || !desktop().tray.exists() || !readSetting('minimizeToTray')) return false;
+/** With close-to-tray on, the window only hides. */
+export function handleWindowClose(window: AppWindow, event: Preventable): void {
+  if (isQuittingFromTray() || !desktop().tray.exists() || !readSetting('minimizeToTray')) return;
   event.preventDefault();
   window.hide();
   rebuildMenu();
-  return true;
 }
 
 function menu(): TrayEntry[] {

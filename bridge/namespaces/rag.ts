@@ -1,9 +1,9 @@
 import { event, request } from '../declare';
-import type { Fields } from '../records/common';
 import type {
   EmbedderCatalogEntry,
   IngestFile,
   IngestProgress,
+  LargeFile,
   RagAttachment,
   RagAttachmentInput,
   RagChunk,
@@ -15,7 +15,7 @@ import type {
 
 export const rag = {
   status: request<[], { vecAvailable: boolean; vecError: string | null }>('rag:status', 0),
-  autoAttach: request<[input: Fields], { jobId: string; collectionId: string }>('rag:auto-attach', 1),
+  autoAttach: request<[file: LargeFile], { jobId: string; collectionId: string }>('rag:auto-attach', 1),
   collection: {
     list: request<[], RagCollection[]>('rag:collection:list', 0),
     create: request<[input: RagCollectionInput], RagCollection>('rag:collection:create', 1),

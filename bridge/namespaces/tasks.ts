@@ -1,6 +1,5 @@
 import { event, request } from '../declare';
 import type { AgentRun, AgentRunEvent, AgentRunFilter, AgentRunOutput, TaskStopResult } from '../records/agents';
-import type { Fields } from '../records/common';
 import type { Conversation } from '../records/conversations';
 import type {
   SpawnedTask,
@@ -33,7 +32,7 @@ export const tasks = {
   get: request<[id: string], AgentRun>('tasks:get', 1),
   output: request<[id: string], AgentRunOutput>('tasks:output', 1),
   stop: request<[id: string], TaskStopResult>('tasks:stop', 1),
-  update: request<[id: string, patch: Fields], AgentRun>('tasks:update', 2),
+  update: request<[id: string, patch: { label?: string }], AgentRun>('tasks:update', 2),
   onNotify: event<AgentRunEvent>('agent:run:notify'),
   onSpawned: event<SpawnedTask>('tasks:spawned'),
 };

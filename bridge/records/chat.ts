@@ -25,7 +25,7 @@ export interface ChatPhaseEvent extends TaskEvent {
 
 export interface ChatChunkEvent extends TaskEvent {
   content: string;
-  /** The provider was asked again and begins anew: the text and reasoning of this round so far are void. */
+  /** The text and reasoning of this round so far are void. Either the provider begins anew, or all of it follows. */
   restart?: true;
 }
 

@@ -90,6 +90,13 @@ export interface RagAttachmentInput {
   documentId?: string;
 }
 
+/** A file that a task's model reaches by search, because it is too large for a prompt. */
+export interface LargeFile {
+  conversationId: string;
+  filePath?: string;
+  displayName: string;
+}
+
 export interface RagAttachment extends RagAttachmentInput {
   attachedAt: number;
 }

@@ -11,6 +11,7 @@ import { evaluate, evaluateAside, findScript } from './scripts';
 const FIRST_BOUNDS = { x: 0, y: 0, width: 1280, height: 800 };
 /** A search stops counting early enough for its count to arrive in time. */
 const SEARCH_SHARE = 0.8;
+const CAPTURE_REPEAT_MS = 1000;
 
 export function createView(browser: RunningBrowser, screen: Screen): BrowserView {
   const events = createEmitter<BrowserViewEvent>();
@@ -67,6 +68,22 @@ export function createView(browser: RunningBrowser, screen: Screen): BrowserView
     }
   }
 
+  /** While a new page is first painted the browser may forget a capture, so it is asked again until it answers. */
+  async function capture(timeoutMs: number): Promise<Buffer> {
+    let repeat: NodeJS.Timeout | undefined;
+    const answered = () =>
+      new Promise<{ data: string }>((resolve, reject) => {
+        const ask = () => session.send('Page.captureScreenshot', {}).then(resolve, reject);
+        repeat = setInterval(ask, CAPTURE_REPEAT_MS);
+        void ask();
+      });
+    try {
+      return Buffer.from((await withinTime(timeoutMs, answered)).data, 'base64');
+    } finally {
+      clearInterval(repeat);
+    }
+  }
+
   return {
     ...navigation,
     run: (expression, { userGesture, timeoutMs }) =>
@@ -75,8 +92,7 @@ export function createView(browser: RunningBrowser, screen: Screen): BrowserView
       withinTime(timeoutMs, async () =>
         Number(await page.runAside(findScript(text, matchCase, timeoutMs * SEARCH_SHARE))),
       ),
-    capturePng: ({ timeoutMs }) =>
-      withinTime(timeoutMs, async () => Buffer.from((await session.send('Page.captureScreenshot', {})).data, 'base64')),
+    capturePng: ({ timeoutMs }) => capture(timeoutMs),
     setBounds(bounds) {
       const isResized = bounds.width !== page.bounds.width || bounds.height !== page.bounds.height;
       page.bounds = bounds;

@@ -4,7 +4,7 @@ import { perRun } from '#platform';
 
 export type StopReason = 'user-stop' | 'parent-stopped' | 'identity-revoked' | 'task-deleted' | 'application-shutdown';
 
-export interface LiveWork {
+interface LiveWork {
   /** The run's id. A strategy has no run, and is known by its identity's id. */
   id: string;
   kind: 'sub-agent' | 'strategy' | 'workflow';

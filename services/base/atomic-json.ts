@@ -1,11 +1,10 @@
 import { readFileSync } from 'node:fs';
 import type { Fields } from '#bridge';
 import { renameWithRetry, writeFileAtomic } from './atomic-file';
-import { errorCode, isRecord, parseJson } from './values';
+import { errorCode, isRecord } from './values';
 
-export interface GuardedRead {
+interface GuardedRead {
   value: Fields | null;
-  corrupt: boolean;
   /** Where the corrupt file was moved. */
   preservedAs?: string;
 }
@@ -24,14 +23,15 @@ export function readJsonFile(path: string): unknown {
  * free to be written. A file that cannot be read or moved is not an empty file, so that throws.
  */
 export function readJsonGuarded(path: string): GuardedRead {
-  let value: unknown = null;
+  let value: unknown;
   try {
-    value = parseJson(readFileSync(path, 'utf8'));
+    value = readJsonFile(path);
   } catch (error) {
-    if (errorCode(error) !== 'ENOENT') throw error;
+    if (errorCode(error) === 'ENOENT') return { value: null };
+    if (!(error instanceof SyntaxError)) throw error;
   }
-  if (value === null || isRecord(value)) return { value, corrupt: false };
-  return { value: null, corrupt: true, preservedAs: moveAside(path) };
+  if (value === null || isRecord(value)) return { value };
+  return { value: null, preservedAs: moveAside(path) };
 }
 
 function moveAside(path: string): string {

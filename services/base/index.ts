@@ -8,6 +8,7 @@ export * from './hash';
 export * from './image-types';
 export * from './may-carry-token';
 export * from './native-tool';
+export * from './own-loop-pass';
 export * from './parse-in-worker';
 export * from './paths';
 export * from './redact';

@@ -18,7 +18,7 @@ export { goalLoopTransitionHandler } from './plans/goal-loop';
 export { bindGoalLoop, createGoal, getGoal, listGoals, transitionGoal, updateGoal } from './plans/goals';
 export { registerPlanHandlers } from './plans/handlers';
 export { isOutOfBudget } from './plans/lifecycle';
-export { applyUpdatePlan, getPlanSnapshot } from './plans/steps';
+export { applyUpdatePlan } from './plans/steps';
 export { registerProjectsHandlers } from './projects/handlers';
 export { getProject } from './projects/projects';
 export { backfillSessionsFts } from './search/backfill';
@@ -42,4 +42,4 @@ export {
   updateConversationTitle,
 } from './store/setters';
 export { getProjectWorkspace, getTaskWorkspace } from './store/task-workspace';
-export { createSqliteToolUnlockPersist, type ToolUnlockPersist } from './store/tool-unlocks';
+export { clearToolUnlocks, loadToolUnlocks, saveToolUnlocks } from './store/tool-unlocks';

@@ -10,7 +10,8 @@ const DEFAULT_CHECKPOINT_INTERVAL_MS = 5 * 60_000;
 const periodic = perRun<{ timer?: NodeJS.Timeout }>(() => ({}));
 
 /** Moves the WAL into the database file and empties it. Does not open the database. */
-export function checkpoint(db = dbState().db): CheckpointResult {
+export function checkpoint(): CheckpointResult {
+  const { db } = dbState();
   if (!db) return { ok: false, pagesInWal: 0, pagesCheckpointed: 0, durationMs: 0 };
   const start = performance.now();
   const { busy, log, checkpointed } = truncateWal(db);

@@ -5,12 +5,11 @@ import { listEvents } from '#services/event-log';
 import { useDatabase } from '#tests/database';
 import { addTask, damageDatabase } from '#tests/persistence';
 import { checkpoint, getLastCheckpointResult, startPeriodicCheckpoint } from './checkpoint';
+import { isDbUnavailableError } from './errors';
 import {
   closeDb,
   dbPath,
   getDb,
-  isDbUnavailableError,
-  isFtsSyntaxError,
   isVecAvailable,
   setPersistenceReadOnlyMode,
   transaction,
@@ -117,14 +116,8 @@ describe('writing', () => {
 
   test('the errors that SQLite really raises are told apart', () => {
     const db = getDb().exec('CREATE VIRTUAL TABLE words USING fts5(text)');
-    const kindOf = (work: () => unknown) => {
-      const error = failureOf(work);
-      return { unavailable: isDbUnavailableError(error), fts: isFtsSyntaxError(error) };
-    };
-    for (const query of ['a AND', '"a', '*a']) {
-      const search = () => db.prepare('SELECT * FROM words WHERE words MATCH ?').all(query);
-      expect(kindOf(search)).toEqual({ unavailable: false, fts: true });
-    }
+    const isUnavailable = (work: () => unknown) => isDbUnavailableError(failureOf(work));
+    expect(isUnavailable(() => db.prepare('SELECT * FROM words WHERE words MATCH ?').all('a AND'))).toBe(false);
     writeFileSync(userDataPath('text'), 'no database');
     for (const work of [
       () => db.prepare('SELECT * FROM missing'),
@@ -132,7 +125,7 @@ describe('writing', () => {
       () => openSqlite(userDataPath('gone', 'file.db')),
       () => openSqlite(':memory:').close().exec('SELECT 1'),
     ]) {
-      expect(kindOf(work)).toEqual({ unavailable: true, fts: false });
+      expect(isUnavailable(work)).toBe(true);
     }
     expect(isDbUnavailableError({ code: 'SQLITE_IOERR_WRITE' })).toBe(true);
     expect(isDbUnavailableError(undefined)).toBe(false);

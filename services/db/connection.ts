@@ -26,7 +26,7 @@ function openAndInit(): Db {
     db.pragma('foreign_keys = ON');
     loadSqliteVec(db);
     if (!state.readOnly) prepareForWriting(db);
-    runIntegrityCheck(db);
+    runIntegrityCheck();
     state.opens += 1;
     return db;
   } catch (error) {

@@ -19,13 +19,6 @@ const UNAVAILABLE_MESSAGES = [
   'node_module_version',
 ];
 
-const FTS_SYNTAX_MESSAGES = [
-  'fts5: syntax error',
-  'unterminated string',
-  'malformed match expression',
-  'unknown special query',
-];
-
 /** The database cannot be used at all: the only reason for a store to fall back to memory. Busy and read-only are not. */
 export function isDbUnavailableError(error: unknown): boolean {
   return (
@@ -33,10 +26,6 @@ export function isDbUnavailableError(error: unknown): boolean {
     UNAVAILABLE_CODE.test(errorCode(error) ?? '') ||
     mentionsAny(error, UNAVAILABLE_MESSAGES)
   );
-}
-
-export function isFtsSyntaxError(error: unknown): boolean {
-  return mentionsAny(error, FTS_SYNTAX_MESSAGES);
 }
 
 export function isBusyError(error: unknown): boolean {

@@ -6,7 +6,8 @@ import { dbState } from './state';
 const EVENT_PREVIEW_CHARS = 512;
 
 /** Damage is a result, never an exception. Does not open the database. */
-export function runIntegrityCheck(db = dbState().db): IntegrityResult {
+export function runIntegrityCheck(): IntegrityResult {
+  const { db } = dbState();
   if (!db) return { ok: false, result: 'no database handle available', ranAt: Date.now(), durationMs: 0 };
   const start = performance.now();
   const result = integrityReport(db);

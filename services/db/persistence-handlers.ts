@@ -12,8 +12,8 @@ import { getStatus } from './persistence-status';
 
 export function registerPersistenceHandlers(): void {
   handle(persistence.getStatus, getStatus);
-  handle(persistence.runIntegrityCheck, () => runIntegrityCheck());
-  handle(persistence.forceCheckpoint, () => checkpoint());
+  handle(persistence.runIntegrityCheck, runIntegrityCheck);
+  handle(persistence.forceCheckpoint, checkpoint);
   handle(persistence.createBackup, () => createBackup('on-demand'));
   handle(persistence.listBackups, listBackups);
   handle(persistence.restoreFromBackup, (path) => restoreFromBackup(nonEmpty(path, 'backupPath')));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { writeSettingsFile } from '#services/settings';
+import { updateSettings } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import { DAY_MS } from './backups/folder';
 import { getDb } from './connection';
@@ -17,7 +17,7 @@ test.each([
   [0.5, [0.5]],
   [0, [91, 90, 1, 0.5]],
 ])('a retention of %j keeps the rows that are %j days old', (auditRetentionDays, kept) => {
-  writeSettingsFile({ auditRetentionDays });
+  updateSettings(() => ({ auditRetentionDays }));
   const insert = getDb().prepare("INSERT INTO snip_command_log VALUES (NULL, ?, 'ls', 'ls', 1, NULL, NULL)");
   for (const days of [91, 90, 1, 0.5]) insert.run(NOW - days * DAY_MS);
   runRetentionSweep(NOW);

@@ -25,17 +25,3 @@ export const dbState = perRun<DbState>(() => ({
 export function dbPath(): string {
   return userDataPath('oskavel.db');
 }
-
-/**
- * Lets a store remember that it has lost the database. That ends when the database is next opened, as after a
- * restore or once the keyring is unlocked: whatever the store went on keeping in memory would be gone at exit.
- */
-export function trackDatabaseLoss() {
-  const lost = perRun(() => ({ afterOpens: -1 }));
-  return {
-    isLost: () => lost().afterOpens === dbState().opens,
-    markLost(): void {
-      lost().afterOpens = dbState().opens;
-    },
-  };
-}

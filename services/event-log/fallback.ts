@@ -4,22 +4,24 @@
 import type { EventRecord } from '#bridge';
 import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
-import { type Db, getDb, isDbUnavailableError, trackDatabaseOutage } from '#services/db';
+import { type Db, getDb, trackDatabaseOutage } from '#services/db';
 
 const MEMORY_FALLBACK_CAP = 1000;
 
-const outage = trackDatabaseOutage('event-log');
+const database = trackDatabaseOutage('event-log');
 const ring = perRun<EventRecord[]>(() => []);
 
 /** Answers from the database, or from the ring (oldest first) when that is lost or the work fails. */
 export function withFallback<T>(inDatabase: (db: Db) => T, inMemory: (ring: readonly EventRecord[]) => T): T {
   try {
-    if (outage.isDatabaseUsable()) return inDatabase(getDb());
+    return database.attempt(
+      () => inDatabase(getDb()),
+      () => inMemory(ring()),
+    );
   } catch (error) {
-    if (isDbUnavailableError(error)) outage.begin(error);
-    else console.error('[event-log] event write failed (db still active):', errorMessage(error));
+    console.error('[event-log] event write failed (db still active):', errorMessage(error));
+    return inMemory(ring());
   }
-  return inMemory(ring());
 }
 
 export function pushMemoryFallback(event: EventRecord): void {

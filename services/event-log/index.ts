@@ -1,4 +1,4 @@
 export { registerEventsHandlers } from './handlers';
 export { boundedJsonPreview } from './payload';
-export { getEvent, listEvents, listTimeline } from './read';
+export { listEvents } from './read';
 export { recordEvent } from './record';

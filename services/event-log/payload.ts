@@ -1,5 +1,5 @@
 import type { Fields, RedactionLevel } from '#bridge';
-import { cutText, errorMessage, isRecord, parseJson } from '#services/base';
+import { cutText, errorMessage, isRecord, parseJson, SECRET_NAME } from '#services/base';
 
 /** Both caps count UTF-16 code units. */
 const PAYLOAD_BYTE_CAP = 16_384;
@@ -8,11 +8,7 @@ const TRUNCATION_MARK = '… (truncated)';
 const TRUNCATION_MARK_ROOM = 16;
 
 /** Searched anywhere in a member's name: "token" also hits `refresh_token`, and a count such as `summaryTokens`. */
-const SECRET_KEY_PATTERNS = [
-  /(api|private|openai|anthropic)[_-]?key/i,
-  /secret|token|password|passwd|authorization|bearer|credential|cookie/i,
-  /session[_-]?id/i,
-];
+const SECRET_MEMBER = new RegExp(`${SECRET_NAME.source}|(openai|anthropic)[_-]?key`, 'i');
 
 /** The text to store, and the declared level, or "redacted" when anything was taken out. */
 export function serializePayload(
@@ -65,15 +61,11 @@ function redactPayload(payload: unknown): { copy: unknown; replaced: boolean } {
     return Object.fromEntries(
       Object.entries(value).map(([name, member]) => [
         name,
-        looksSensitive(name) ? replaceWith('[redacted]') : walk(member),
+        SECRET_MEMBER.test(name) ? replaceWith('[redacted]') : walk(member),
       ]),
     );
   }
 
   const copy = walk(payload);
   return { copy, replaced };
-}
-
-function looksSensitive(name: string): boolean {
-  return SECRET_KEY_PATTERNS.some((pattern) => pattern.test(name));
 }

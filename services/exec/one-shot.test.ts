@@ -107,7 +107,7 @@ test.each([
   [{ command: ' ' }, /command is required and must be a non-empty string$/],
   [{ command: 'sleep 45' }, /Long solo sleep \(45s\) rejected — use a polling loop/],
   [{ command: 'ls', cwd: '../x' }, /cwd "\.\.\/x" is outside the workspace root "\/.*"$/],
-  [{ command: 'ls', cwd: 'missing' }, /spawn .* ENOENT$/],
+  [{ command: 'ls', cwd: 'missing' }, /"\/.*\/missing" is not a directory$/],
   [{ command: 'ls\0' }, /null bytes/],
 ])('%j is answered with one line', async (args, reason) => {
   const answer = await callTool(args);

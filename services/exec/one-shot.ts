@@ -1,4 +1,5 @@
 import { setImmediate as nextLoopTurn } from 'node:timers/promises';
+import { clampInteger } from '#services/base';
 import { appendCapped } from './capture';
 import type { LaunchedProcess } from './launch/launch';
 import { ignoringFailure } from './launch/process-group';
@@ -37,7 +38,8 @@ export async function executeShellCommand(
   if ('error' in start) return { ...neverRan, ...start, durationMs: start.sandboxTier ? elapsedMs() : 0 };
 
   const { child, ...facts } = start;
-  const ending = await awaitEnding(child, timeLimitMs(args.timeout_ms), abort);
+  const limitMs = clampInteger(args.timeout_ms, SHELL_DEFAULT_TIMEOUT_MS, 0, SHELL_MAX_TIMEOUT_MS);
+  const ending = await awaitEnding(child, limitMs, abort);
   const result = { ...facts, ...ending, ...output, durationMs: elapsedMs() };
   if (conversationId && hasSucceeded(result)) followCd(conversationId, result, workspaceRoot);
   return result;
@@ -45,11 +47,6 @@ export async function executeShellCommand(
 
 export function hasSucceeded({ exitCode, timedOut, error }: ShellResult): boolean {
   return exitCode === 0 && !timedOut && !error;
-}
-
-function timeLimitMs(asked: number | undefined): number {
-  if (typeof asked !== 'number' || Number.isNaN(asked)) return SHELL_DEFAULT_TIMEOUT_MS;
-  return Math.min(Math.max(asked, 0), SHELL_MAX_TIMEOUT_MS);
 }
 
 async function awaitEnding(child: LaunchedProcess, limitMs: number, abort?: AbortSignal) {

@@ -15,7 +15,7 @@ import { dirname, join } from 'node:path';
 import { errorMessage, isDirectorySafe, readJsonFile, renameWithRetry } from '#services/base';
 import { isWithin } from '#services/exec';
 
-export interface TreeEntry {
+interface TreeEntry {
   /** Relative to the folder that was listed. */
   path: string;
   isFolder: boolean;

@@ -1,4 +1,11 @@
-import { type Fields, type IngestFile, type RagAttachmentInput, type RagCollection, rag } from '#bridge';
+import {
+  type Fields,
+  type IngestFile,
+  type LargeFile,
+  type RagAttachmentInput,
+  type RagCollection,
+  rag,
+} from '#bridge';
 import { asString, handle, listOf, requiredText } from '#services/base';
 import { getVecLoadError, isVecAvailable } from '#services/db';
 import { recordEvent } from '#services/event-log';
@@ -77,7 +84,7 @@ export function registerRagHandlers(): void {
 }
 
 /** Indexes a file that is too large for a message into the task's own collection. */
-function autoAttach(input?: Fields) {
+function autoAttach(input?: LargeFile) {
   const conversationId = requiredText(input?.conversationId, 'conversationId');
   const path = asString(input?.filePath);
   if (!path) throw new Error('filePath is required');

@@ -24,6 +24,5 @@ export {
   settingsPath,
   storedSettings,
   updateSettings,
-  writeSettingsFile,
 } from './settings-file';
 export { registerStatusLineHandlers } from './status-line';

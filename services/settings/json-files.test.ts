@@ -5,7 +5,7 @@ import { listEvents } from '#services/event-log';
 import { useDatabase } from '#tests/database';
 import { deleteKey, getKey, grantPlaintextConsent, hasKey, hasPlaintextConsent, setKey } from './key-store';
 import { getKeysPath } from './keys-file';
-import { patchSettings, readSettings, settingsPath, writeSettingsFile } from './settings-file';
+import { patchSettings, readSettings, settingsPath, updateSettings } from './settings-file';
 
 // The real file system, watched: permissions cannot keep root from a file, so failures are injected.
 vi.mock('node:fs', { spy: true });
@@ -41,7 +41,7 @@ describe('an atomic write', () => {
 describe('settings', () => {
   test('a patch replaces top-level members and keeps unknown ones', () => {
     expect(readSettings()).toEqual({});
-    writeSettingsFile({ unknown: 1, modelConfig: { a: {}, b: {} } });
+    updateSettings(() => ({ unknown: 1, modelConfig: { a: {}, b: {} } }));
     patchSettings({ modelConfig: { b: { topP: 1 } } });
     readSettings().unknown = 2;
     expect(readSettings()).toEqual({ unknown: 1, modelConfig: { b: { topP: 1 } } });
@@ -63,12 +63,16 @@ describe('settings', () => {
   });
 
   test('a file that cannot be read is neither written over nor remembered as empty', () => {
-    writeSettingsFile({ fontSize: 20 });
+    updateSettings(() => ({ fontSize: 20 }));
     vi.mocked(fs.readFileSync).mockImplementation(failWith('EMFILE'));
     expect(readSettings()).toEqual({});
     expect(() => patchSettings({ theme: 'light' })).toThrow('EMFILE');
-    expect(() => writeSettingsFile({})).toThrow('EMFILE');
     vi.resetAllMocks();
+    expect(readSettings()).toEqual({ fontSize: 20 });
+  });
+
+  test('a byte-order mark, which some editors write, does not make the file corrupt', () => {
+    fs.writeFileSync(settingsPath(), '\uFEFF{"fontSize": 20}');
     expect(readSettings()).toEqual({ fontSize: 20 });
   });
 

@@ -33,11 +33,6 @@ export function patchSettings(patch: Partial<AppSettings>): void {
   updateSettings((stored) => ({ ...stored, ...patch }));
 }
 
-/** Never pass it a changed `readSettings()`: that is empty after a failed read, and every setting would be lost. */
-export function writeSettingsFile(settings: Fields): void {
-  updateSettings(() => settings);
-}
-
 /** Like `readSettings`, but throws when the file cannot be read. */
 export function storedSettings(): Fields {
   const path = settingsPath();

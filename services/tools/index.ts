@@ -1,8 +1,7 @@
 export { registerAskUserHandlers } from './ask-user/handlers';
 export { getAskUserRuntime, startQuestions } from './ask-user/runtime';
 export { askUserQuestionTool } from './ask-user/tool';
-export type { ToolCallEnd } from './audit/lifecycle';
-export { fireHooks, type HookFireResult } from './hooks/fire';
+export { fireHooks } from './hooks/fire';
 export { registerHooksHandlers } from './hooks/handlers';
 export { createDocumentTool } from './native/create-document';
 export { createGoalTool, getGoalTool, updateGoalTool } from './native/goals';
@@ -12,7 +11,7 @@ export { enterPlanModeTool, exitPlanModeTool, updatePlanTool } from './native/pl
 export { objectSchema } from './native/schema';
 export { viewImageTool } from './native/view-image';
 export { executeApplyPatch, resolvePathWithinWorkspace } from './patch/apply';
-export { applyHunk, applyHunks, HunkMismatchError } from './patch/hunks';
+export { applyHunks, HunkMismatchError } from './patch/hunks';
 export { type PatchHunk, type PatchOperation, parsePatch } from './patch/parse';
 export { applyPatchTool } from './patch/tool';
 export { permissionsService, policyWorkspace } from './permissions/approvals';
@@ -22,7 +21,7 @@ export { requestPermissionsTool } from './permissions/request-permissions';
 export { descriptorNeedsApproval } from './permissions/rule';
 export { isMutatingDescriptor, isParallelizableDescriptor } from './registry/descriptors';
 export { registerToolsHandlers } from './registry/handlers';
-export { type McpTool, type McpTools, mcpTools, NODE_REPL_SERVER_ID } from './registry/mcp';
+export { type McpTool, mcpTools, NODE_REPL_SERVER_ID } from './registry/mcp';
 export { toolRegistry } from './registry/registry';
 export { runScript, type Script, stopIdleScriptThreads } from './scripts/run-script';
 export { inspectShellCommand } from './shell-inspection/inspect';
@@ -31,7 +30,6 @@ export { readToolResultTool } from './spill/read';
 export { maybeSpillToolResult, previewToolResult, spillThreshold } from './spill/spill';
 export { providerToolName } from './surface/alias';
 export { TOOL_SEARCH_TOOL, TOOL_SEARCH_TOOL_NAME } from './surface/lazy';
-export type { ProviderToolEntry } from './surface/normalize';
 export { handleToolSearch } from './unlocks/tool-search';
 export {
   activateLazySurface,

@@ -1,7 +1,7 @@
 export { STRATEGY_COMPLETED } from './async-events/prompt-block';
 export { drainAsyncEventsForPrompt, enqueueAsyncEvent, listPendingAsyncEvents } from './async-events/store';
 export { notifyTaskChange, subscribeTaskChanges, type TaskChangeSignal } from './async-events/task-changes';
-export { type HeadlessTurnInput, runHeadlessTurn } from './chat/agent-turn';
+export { runHeadlessTurn } from './chat/agent-turn';
 export { registerChatHandlers } from './chat/handlers';
 export { addSingleReply } from './chat/single-reply';
 export { toAcceptableMessages } from './context/acceptable-messages';

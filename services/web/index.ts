@@ -14,7 +14,7 @@ export {
 } from './net/guard';
 export { type Network, network } from './net/network';
 export { webFindTool, webOpenTool } from './pages/tools';
-export type { Freshness, WebSearchAdapter, WebSearchOptions, WebSearchResult } from './search/adapter';
+export type { WebSearchOptions, WebSearchResult } from './search/adapter';
 export { getWebSearchAdapterById, isProviderConfigured } from './search/choose';
 export { imageSearchTool, webSearchTool } from './search/tools';
 export { registerCurrentInfoHandlers } from './settings-channels/current-info';

@@ -91,12 +91,12 @@ describe.runIf(process.platform === 'linux')('a new user', { timeout: 400_000 },
     await page.getByRole('button', { name: 'Discard changes' }).first().click();
     await user.click('Discard');
     await user.sees('Changes (1)');
-    await user.click('Task context');
+    await user.click(/^Task context/);
     await user.click('Commit');
     await user.fills('Commit message', 'Add, do not subtract');
     await page.getByRole('dialog', { name: 'Commit changes' }).getByRole('button', { name: 'Commit' }).click();
     await user.sees('No changes — clean working tree.');
-    await user.click('Task context');
+    await user.click(/^Task context/);
     await user.click('Push (1 ahead)');
     await expect
       .poll(() => git('show', '--name-only', '--format=%s', 'origin/main'))

@@ -91,7 +91,7 @@ test.runIf(process.platform === 'linux').each(['dark', 'light'])(
       expect(await user.field.inputValue()).toBe('');
     }
     async function checkTheTests(): Promise<void> {
-      await user.click('Tool activity');
+      await user.click(/^Tool activity/);
       await user.click(/command="npm test"/);
       await user.page
         .getByRole('dialog')

@@ -55,6 +55,7 @@ test('a compressed task is continued beside the open program, whose running turn
   expect([tools, stream]).toEqual([undefined, undefined]);
   expect(messages).toEqual([
     { role: 'system', content: expect.stringMatching(/1\. The user likes herons.*What came before, in short$/s) },
+    { role: 'user', content: 'Continue.' },
     { role: 'assistant', content: '{"action":"shell_command","input":{}}' },
     { role: 'user', content: expect.stringMatching(/^Result of shell_command:.{1,20000}And now\?$/s) },
   ]);

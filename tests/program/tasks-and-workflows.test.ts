@@ -110,7 +110,9 @@ test('a tree is deleted beside 10,000 other nodes once nothing in it runs, also 
 
   await view.restart('kill');
   await expect.poll(async () => (await view.call(tasks.previewDelete, root)).activeNodeIds).toEqual([]);
+  const wait = expect(view.call(tasks.waitGraph, [{ taskId: root }], 300_000)).rejects.toThrow('task not found');
   await view.call(tasks.deleteGraphTask, root, (await view.call(tasks.previewDelete, root)).previewToken);
+  await wait;
   const left = await view.inBackEnd(
     ({ db }, ids) =>
       ['conversations WHERE id', 'agent_runs WHERE parent_conv_id', 'agent_identities WHERE scope_id'].flatMap((rows) =>

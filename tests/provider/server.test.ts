@@ -4,6 +4,7 @@ import { type ProviderOptions, startScriptedProvider } from './server';
 
 const user = (content: string): ApiMessage => ({ role: 'user', content });
 const result = (id: string): ApiMessage => ({ role: 'tool', content: 'ok', tool_call_id: id });
+const reply: ApiMessage = { role: 'assistant', content: 'b' };
 const calling = (id: string, name = 'read_file', args = '{}'): ApiMessage => ({
   role: 'assistant',
   content: null,
@@ -43,7 +44,11 @@ test.each<[string, ApiMessage[]]>([
   ['no JSON object', [calling('1', 'read_file', '{"cut'), result('1')]],
   ['offers no tools', [user('No tools'), calling('1'), result('1')]],
   ['must alternate', [user('a'), user('b')]],
+  ['must alternate', [user('a'), reply, reply]],
+  ["must be the user's", [calling('1'), result('1')]],
+  ["must not be the assistant's", [user('a'), reply]],
   ['must not be empty', [user('a'), { role: 'assistant', content: '' }]],
+  ['must not be empty', [user('a'), calling('1'), { ...result('1'), content: '' }]],
   ['must come first', [user('a'), { role: 'system', content: 'b' }]],
   ['half a surrogate pair', [user('👋'.slice(0, 1))]],
 ])('strict mode: %s', async (answer, messages) => {

@@ -5,7 +5,9 @@ const TOOL_NAME = /^[A-Za-z0-9_-]{1,64}$/;
 
 /** Why a real provider would refuse this request, if it would. */
 export function findRefusal(chat: Chat): string | undefined {
-  return badToolName(chat) ?? badMessage(chat) ?? badCall(chat) ?? unpairedCall(chat) ?? halfSurrogate(chat);
+  return (
+    badToolName(chat) ?? badMessage(chat) ?? badCall(chat) ?? unpairedCall(chat) ?? halfSurrogate(chat) ?? badEnd(chat)
+  );
 }
 
 function badToolName({ messages, tools = [] }: Chat): string | undefined {
@@ -17,9 +19,9 @@ function badToolName({ messages, tools = [] }: Chat): string | undefined {
 function badMessage({ messages }: Chat): string | undefined {
   for (const [index, { role, content, tool_calls }] of messages.entries()) {
     if (role === 'system' && index > 0) return `messages[${index}]: a system message must come first.`;
-    if (role === 'user' && messages[index - 1]?.role === 'user') return `messages[${index}]: roles must alternate.`;
+    if (role !== 'tool' && messages[index - 1]?.role === role) return `messages[${index}]: roles must alternate.`;
     const isEmpty = !(typeof content === 'string' ? content.trim() : content?.length) && !tool_calls?.length;
-    if (role === 'assistant' && isEmpty) return `messages[${index}]: an assistant message must not be empty.`;
+    if (role !== 'system' && isEmpty) return `messages[${index}]: the message must not be empty.`;
   }
 }
 
@@ -48,6 +50,12 @@ function unpairedCall({ messages }: Chat): string | undefined {
     }
   }
   if (open.size > 0) return `The tool call '${[...open][0]}' has no result.`;
+}
+
+function badEnd({ messages }: Chat): string | undefined {
+  const spoken = messages.filter(({ role }) => role !== 'system');
+  if (spoken[0]?.role !== 'user') return "The first message must be the user's.";
+  if (spoken.at(-1)?.role === 'assistant') return "The last message must not be the assistant's.";
 }
 
 function halfSurrogate(chat: Chat): string | undefined {

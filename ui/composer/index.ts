@@ -1,5 +1,4 @@
 export { collapsedSummary, formatCallElapsed } from './activity/call-texts';
-export { ChatInput } from './input/chat-input';
 export { insertAtCaret } from './input/field';
 export { ApiKeyModal } from './keys/api-key-modal';
 export { ensurePlaintextConsentIfNeeded } from './keys/plaintext-consent';

@@ -1,10 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { ccImport, mcp, plugins, settings, skills, turn } from '#bridge';
+import { ccImport, mcp, plugins, settings, skills } from '#bridge';
 import { revealDialogs } from '#tests/dialogs';
 import { localServer, writeServerList } from '#tests/mcp';
-import { FRAME } from '#tests/program';
 import { tempFolder, writeFiles } from '#tests/temp';
 import { hold, useView } from '#tests/view';
 
@@ -60,43 +59,6 @@ async function act(skill: string, action: string): Promise<void> {
   await row('Skills', skill).hover();
   await button(action, row('Skills', skill)).click();
 }
-
-test('Escape closes exactly the topmost, shortcuts still work, and the turn runs on', async () => {
-  view.provider.script(['Working', { stall: true }]);
-  await view.open();
-  await view.page.locator(FRAME).getByRole('textbox', { name: 'Message Oskavel' }).fill('Go');
-  await view.page.keyboard.press('Enter');
-  await view.page.getByText('Working', { exact: true }).first().waitFor();
-  await show();
-  await button('Resources', row('Connectors', 'notes')).click();
-
-  const openPlugin = () => row('Plugins', 'Maintenance').getByRole('button').click();
-  const piles = [
-    [() => button('+ New').click()],
-    [() => act('verify', 'Edit')],
-    [() => button('+ Add').click()],
-    [() => button('Preview').first().click()],
-    [() => button('↓ Import').click()],
-    [() => view.page.keyboard.press('Control+k')],
-    [openPlugin, () => button('Remove').click()],
-  ];
-  for (const pile of piles) {
-    for (const [below, openNext] of pile.entries()) {
-      await openNext();
-      await expect.poll(() => dialog().count()).toBe(below + 1);
-    }
-    for (let left = pile.length - 1; left >= 0; left--) {
-      await pressEscape();
-      await expect.poll(() => dialog().count()).toBe(left);
-    }
-  }
-  await region('Customize').waitFor();
-  await pressEscape();
-  await region('Customize').waitFor({ state: 'detached' });
-  expect(view.sent(turn.interrupt)).toEqual([]);
-  expect(await view.inPage(({ useChatStore }) => useChatStore.getState().isStreaming)).toBe(true);
-  await view.inPage(({ useChatStore }) => useChatStore.getState().cancelStream());
-});
 
 test('an edit outlives Escape and a failed save, and the skill survives its own save', async () => {
   await open();

@@ -3,7 +3,7 @@ import { onDemand } from '#ui/kit';
 export { TaskContext } from './environment/task-context';
 export { github } from './github/github';
 export { useGitHubStore } from './github/store';
-export { type SourceGroups, type SourceItem, useSources } from './sources/use-sources';
+export { type SourceItem, useSources } from './sources/use-sources';
 
 // The frame imports this folder at start-up, so the larger views load when they are first shown.
 export const EnvironmentPanel = onDemand(async () => (await import('./panel/environment-panel')).EnvironmentPanel);

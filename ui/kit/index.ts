@@ -3,7 +3,7 @@
 import './styles.css';
 
 export { CodeBlock } from './content/code-block';
-export { DiffHunk, DiffHunkHeader, DiffLine } from './content/diff-hunk';
+export { DiffHunkHeader, DiffLine } from './content/diff-hunk';
 export { FileRef, Markdown } from './content/markdown';
 export { Pre, showInvisible, ToolArguments } from './content/pre';
 export { Table } from './content/table';
@@ -16,7 +16,6 @@ export { Segmented } from './controls/segmented';
 export { Slider } from './controls/slider';
 export { Tabs } from './controls/tabs';
 export { Checkbox, Radio, Switch } from './controls/toggle';
-export { useResizeDrag } from './controls/use-resize-drag';
 export { Badge, StatusDot } from './feedback/badge';
 export { Banner } from './feedback/banner';
 export { ErrorBoundary } from './feedback/error-boundary';
@@ -28,12 +27,11 @@ export { claimKey, takesKey } from './keys';
 export { onDemand } from './on-demand';
 export { ConfirmHost, confirmAction } from './overlay/confirm';
 export { Dialog } from './overlay/dialog';
-export { containDialogTab, controlsIn, focusComposer, useDialogFocus } from './overlay/focus';
+export { controlsIn, focusComposer } from './overlay/focus';
 export { MenuRow, MenuSectionLabel, MenuSeparator } from './overlay/menu-row';
 export { Modal } from './overlay/modal';
-export { focusableItems, PopoverMenu } from './overlay/popover-menu';
-export { computePosition, type PopoverAlign } from './overlay/position';
-export { hasOpenOverlay, type Layer, useOverlay } from './overlay/stack';
+export { PopoverMenu } from './overlay/popover-menu';
+export { useOverlay } from './overlay/stack';
 export { canHandleAppShortcut, shortcutContext } from './shortcut-context';
 export { classes, type Tone } from './styling';
 export { Card, ChoiceCard } from './surfaces/card';
@@ -41,15 +39,8 @@ export { ListRow } from './surfaces/list-row';
 export { Panel, Toolbar } from './surfaces/panel';
 export { Disclosure, SectionHeader } from './surfaces/section-header';
 export { SettingRow, SettingsSection } from './surfaces/settings';
-export { THEME_PRESETS, type ThemePreset, type ThemeTokens } from './theme/presets';
-export {
-  applyThemePreset,
-  DEFAULT_PRESET_ID,
-  DEFAULT_THEME_MODE,
-  getActiveTokens,
-  getPreset,
-  type ThemeMode,
-} from './theme/theme';
+export { THEME_PRESETS } from './theme/presets';
+export { applyThemePreset, getPreset } from './theme/theme';
 export { useIsShown } from './use-is-shown';
 export { NARROW_VIEWPORT_QUERY, useMediaQuery } from './use-media-query';
 export { useNow } from './use-now';

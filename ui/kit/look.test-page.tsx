@@ -175,13 +175,17 @@ function Lists() {
       </Group>
       <Group title="SectionHeader, ListRow">
         <Kit.Panel className={styles.padded}>
-          <Kit.Disclosure label="Section" trailing={<Kit.Badge variant="count">6</Kit.Badge>} defaultExpanded>
-            <Kit.ListRow icon={FileText} label="Rest" actions={actions} />
-            <Kit.ListRow icon={FileText} label="Hover shows the actions" actions={actions} {...HOVER} />
-            <Kit.ListRow icon={FileText} label="Focus" {...FOCUS} />
-            <Kit.ListRow icon={FileText} label="Disabled" disabled />
-            <Kit.ListRow label="Selected, with a name that is far too long for its row" detail="61 msg · 3h" selected />
-          </Kit.Disclosure>
+          <Kit.SectionHeader
+            label="Section"
+            trailing={<Kit.Badge variant="count">6</Kit.Badge>}
+            expanded
+            onToggle={nothing}
+          />
+          <Kit.ListRow icon={FileText} label="Rest" actions={actions} />
+          <Kit.ListRow icon={FileText} label="Hover shows the actions" actions={actions} {...HOVER} />
+          <Kit.ListRow icon={FileText} label="Focus" {...FOCUS} />
+          <Kit.ListRow icon={FileText} label="Disabled" disabled />
+          <Kit.ListRow label="Selected, with a name that is far too long for its row" detail="61 msg · 3h" selected />
         </Kit.Panel>
       </Group>
       <Group title="Badge, StatusDot">
@@ -418,7 +422,7 @@ function Prose() {
 function Review() {
   const [height, setHeight] = useState(200);
   return (
-    <Group title="Toolbar, DiffHunk, ResizeHandle">
+    <Group title="Toolbar, DiffLine, ResizeHandle">
       <Kit.ResizeHandle
         label="Panel height"
         axis="y"
@@ -436,17 +440,10 @@ function Review() {
             New task
           </Kit.Button>
         </Kit.Toolbar>
-        <Kit.DiffHunk
-          header="@@ -1,5 +1,8 @@"
-          actions={<Kit.Button size="sm">Fix this →</Kit.Button>}
-          lines={[
-            " import { sign } from './sign';",
-            "-import { sendOnce } from './send-once';",
-            "+import { post } from './http';",
-            '',
-            '+const ATTEMPTS = 5;',
-          ]}
-        />
+        <Kit.DiffHunkHeader header="@@ -1,3 +1,3 @@" actions={<Kit.Button size="sm">Fix this →</Kit.Button>} />
+        <Kit.DiffLine line=" import { sign } from './sign';" />
+        <Kit.DiffLine line="-import { sendOnce } from './send-once';" />
+        <Kit.DiffLine line="+import { post } from './http';" />
       </Kit.Panel>
       <Kit.Checkbox label="With a label" hint="And a line that explains it." />
       <Kit.Radio label="A disabled choice" disabled />

@@ -6,7 +6,7 @@ import { toast } from './toasts';
 /** A failure becomes a toast, and a null or false answer. */
 interface AutomationsStore {
   automations: Automation[];
-  loading: boolean;
+  loaded: boolean;
   refresh(): Promise<void>;
   create(input: AutomationInput): Promise<Automation | null>;
   update(id: string, patch: AutomationPatch): Promise<boolean>;
@@ -18,12 +18,11 @@ interface AutomationsStore {
 
 export const useAutomationsStore = create<AutomationsStore>((set, get) => ({
   automations: [],
-  loading: false,
+  loaded: false,
 
   async refresh() {
-    set({ loading: true });
     const answer = await requestOrToast(window.api.automations.list(), 'Load automations failed');
-    set({ loading: false, ...(answer.success && { automations: answer.data }) });
+    if (answer.success) set({ automations: answer.data, loaded: true });
   },
 
   async create(input) {

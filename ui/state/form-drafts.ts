@@ -36,5 +36,3 @@ export function useFormDraft<Fields extends object>(key: FormKey, initial: Field
     clear: () => formDrafts.setState({ [id]: undefined }),
   };
 }
-
-export const hasFormDraft = (key: FormKey) => formDrafts.getState()[JSON.stringify(key)] !== undefined;

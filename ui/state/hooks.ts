@@ -6,7 +6,6 @@ import { request } from './request';
 interface HooksStore {
   hooks: HookRecord[];
   loaded: boolean;
-  loading: boolean;
   lastTest: { code: string; event: HookEvent; result: HookTestResult } | null;
   load(): Promise<void>;
   create(input: HookInput): Promise<HookRecord | null>;
@@ -19,13 +18,11 @@ interface HooksStore {
 export const useHooksStore = create<HooksStore>((set, get) => ({
   hooks: [],
   loaded: false,
-  loading: false,
   lastTest: null,
 
   async load() {
-    set({ loading: true });
     const answer = await request(window.api.hooks.list());
-    set({ loading: false, ...(answer.success && { hooks: answer.data, loaded: true }) });
+    if (answer.success) set({ hooks: answer.data, loaded: true });
   },
 
   async create(input) {

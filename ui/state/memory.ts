@@ -31,11 +31,6 @@ interface MemoryStore {
   receiveChanged(entries: MemoryFile[]): void;
 
   addMemory(text: string): Promise<LegacyMemoryEntry | null>;
-  updateMemory(id: number, text: string): Promise<void>;
-  /** Answers what it removed, which `restoreMemory` can add again. */
-  deleteMemory(id: number): Promise<LegacyMemoryEntry | null>;
-  restoreMemory(memory: LegacyMemoryEntry): Promise<void>;
-
   /** Go on with the name in the answer, which may have gained a number. */
   writeMemory(input: MemoryWriteInput): Promise<MemoryFile | null>;
   deleteEntry(name: string): Promise<boolean>;
@@ -46,9 +41,7 @@ interface MemoryStore {
   importMemories(json: string): Promise<void>;
 
   toggleMemoryPin(conversationId: string, id: number): void;
-  isPinned(conversationId: string, id: number): boolean;
-  /** These two answer the same object until their sources change, so a selector may call them. */
-  pinnedForConversation(conversationId: string): LegacyMemoryEntry[];
+  /** The same object until a memory changes, so a selector may call it. */
   countsByType(): MemoryCounts;
 }
 
@@ -106,29 +99,6 @@ export const useMemoryStore = create<MemoryStore>((set, get) => ({
     return answer.data;
   },
 
-  async updateMemory(id, text) {
-    if (!text.trim()) return;
-    const answer = await requestOrToast(window.api.memory.update(id, text.trim()), 'Failed to update memory');
-    if (!answer.success) return;
-    set({ memories: get().memories.map((memory) => (memory.id === id ? answer.data : memory)) });
-    void get().loadMemories();
-  },
-
-  async deleteMemory(id) {
-    const removed = get().memories.find((memory) => memory.id === id) ?? null;
-    set({ memories: get().memories.filter((memory) => memory !== removed) });
-    const { success } = await requestOrToast(window.api.memory.delete(id), 'Failed to delete memory');
-    const reload = get().loadMemories();
-    if (success) return removed;
-    await reload;
-    return null;
-  },
-
-  async restoreMemory({ content }) {
-    const { success } = await requestOrToast(window.api.memory.add(content), 'Failed to restore memory');
-    if (success) await get().loadMemories();
-  },
-
   async writeMemory(input) {
     const answer = await requestOrToast(window.api.memory.write(input), 'Failed to write memory');
     if (!answer.success) return null;
@@ -178,17 +148,8 @@ export const useMemoryStore = create<MemoryStore>((set, get) => ({
     set({ pinnedByConversation: { ...byTask, [conversationId]: toggled(byTask[conversationId] ?? [], id) } });
   },
 
-  isPinned: (conversationId, id) => get().pinnedByConversation[conversationId]?.includes(id) ?? false,
-  pinnedForConversation: (conversationId) =>
-    pinnedAmong(get().memories)(get().pinnedByConversation[conversationId] ?? NO_PINS),
   countsByType: () => countsOf(get().entries),
 }));
-
-const NO_PINS: number[] = [];
-
-const pinnedAmong = derived((memories: LegacyMemoryEntry[]) =>
-  derived((pins: number[]) => pins.flatMap((pin) => memories.find(({ id }) => id === pin) ?? [])),
-);
 
 const countsOf = derived((entries: MemoryFile[]) => {
   const counts: MemoryCounts = { all: entries.length, user: 0, feedback: 0, project: 0, reference: 0 };

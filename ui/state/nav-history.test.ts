@@ -14,7 +14,7 @@ test.each([
   ['a b < -a', 'b', -1],
   [`${'a b '.repeat(25)}c`, `${'ba'.repeat(24)}bc`, 49],
 ])('%s', (steps, stack, index) => {
-  history().clear();
+  useNavHistoryStore.setState(useNavHistoryStore.getInitialState(), true);
   for (const step of steps.split(' ')) {
     if (step === '<' || step === '>') {
       history().startReplay();

@@ -21,7 +21,6 @@ interface NavHistoryStore {
   retain(ids: string[]): void;
   startReplay(): void;
   endReplay(): void;
-  clear(): void;
 }
 
 export const useNavHistoryStore = create<NavHistoryStore>((set, get) => {
@@ -57,6 +56,5 @@ export const useNavHistoryStore = create<NavHistoryStore>((set, get) => {
 
     startReplay: () => set({ replaying: true }),
     endReplay: () => set({ replaying: false }),
-    clear: () => set({ stack: [], index: -1, replaying: false }),
   };
 });

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { IpcResult, Project, ProjectPatch } from '#bridge';
+import type { IpcResult, Project } from '#bridge';
 import { useChatStore } from './chat';
 import { request } from './request';
 import { toast } from './toasts';
@@ -14,8 +14,7 @@ interface ProjectsStore {
   /** Answers whether the name was saved. */
   renameProject(id: string, name: string): Promise<boolean>;
   pinProject(id: string, pinned: boolean): Promise<void>;
-  archiveProject(id: string, archived: boolean): Promise<void>;
-  deleteProject(id: string): Promise<void>;
+  archiveProject(id: string): Promise<void>;
   openFolder(id: string): Promise<void>;
   copyPath(id: string): Promise<void>;
   /** Answers whether it was done. The caller loads the list of tasks again. */
@@ -23,13 +22,11 @@ interface ProjectsStore {
   /** Creates a task in the project. Answers its id, or null when there is none or it stands outside the project. */
   startTask(projectId: string): Promise<string | null>;
   selectProject(id: string): Promise<void>;
-  updateProject(id: string, patch: ProjectPatch): Promise<void>;
 }
 
 export const useProjectsStore = create<ProjectsStore>((set, get) => {
   const edit = (id: string, change: Partial<Project>) =>
     set({ projects: get().projects.map((project) => (project.id === id ? { ...project, ...change } : project)) });
-  const drop = (id: string) => set({ projects: get().projects.filter((project) => project.id !== id) });
 
   return {
     projects: [],
@@ -56,13 +53,9 @@ export const useProjectsStore = create<ProjectsStore>((set, get) => {
       if (await ask(window.api.projects.setPinned(id, pinned), 'Pin failed')) edit(id, { pinned });
     },
 
-    async archiveProject(id, archived) {
-      const saved = await ask(window.api.projects.setArchived(id, archived), 'Archive failed');
-      if (saved && archived) drop(id);
-    },
-
-    async deleteProject(id) {
-      if (await ask(window.api.projects.delete(id), 'Delete failed')) drop(id);
+    async archiveProject(id) {
+      const saved = await ask(window.api.projects.setArchived(id, true), 'Archive failed');
+      if (saved) set({ projects: get().projects.filter((project) => project.id !== id) });
     },
 
     async openFolder(id) {
@@ -93,11 +86,6 @@ export const useProjectsStore = create<ProjectsStore>((set, get) => {
       if (!project) return;
       edit(id, project);
       set({ activeProjectId: id });
-    },
-
-    async updateProject(id, patch) {
-      const project = await ask(window.api.projects.update(id, patch), 'Update failed');
-      if (project) edit(id, project);
     },
   };
 });

@@ -17,7 +17,7 @@ const RELOAD_INTERVAL_MS = 1000;
 /** The library of documents. A failure becomes a toast. */
 interface RagStore {
   collections: RagCollection[];
-  collectionsLoading: boolean;
+  collectionsLoaded: boolean;
   activeCollectionId: string | null;
   /** By collection, for those that were opened. */
   documents: ReadonlyMap<string, RagDocument[]>;
@@ -69,7 +69,7 @@ export const useRagStore = create<RagStore>((set, get) => {
 
   return {
     collections: [],
-    collectionsLoading: false,
+    collectionsLoaded: false,
     activeCollectionId: null,
     documents: new Map(),
     documentsLoading: new Set(),
@@ -78,9 +78,8 @@ export const useRagStore = create<RagStore>((set, get) => {
     activeEmbedderId: null,
 
     async loadCollections() {
-      set({ collectionsLoading: true });
       const answer = await attempt(window.api.rag.collection.list(), 'Failed to load collections');
-      set({ collectionsLoading: false, ...(answer.success && { collections: answer.data }) });
+      if (answer.success) set({ collections: answer.data, collectionsLoaded: true });
     },
 
     async createCollection(name, description, embedderId = get().activeEmbedderId ?? DEFAULT_EMBEDDER_ID) {

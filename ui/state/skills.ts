@@ -11,7 +11,6 @@ interface SkillsStore {
   loadSkills(): Promise<void>;
   setSkillsFromEvent(skills: SkillRecord[]): void;
   toggleSkill(id: string): void;
-  setActiveSkillIds(ids: string[]): void;
   /** Both answer whether the skill was saved, so that a form can stay open when it was not. */
   createSkill(input: SkillInput): Promise<boolean>;
   updateSkill(id: string, input: SkillInput): Promise<boolean>;
@@ -31,7 +30,6 @@ export const useSkillsStore = create<SkillsStore>((set, get) => ({
     set({ skills, activeSkillIds: get().activeSkillIds.filter((id) => skills.some((skill) => skill.id === id)) }),
 
   toggleSkill: (id) => set({ activeSkillIds: toggled(get().activeSkillIds, id) }),
-  setActiveSkillIds: (activeSkillIds) => set({ activeSkillIds }),
 
   async createSkill(input) {
     const { success } = await requestOrToast(window.api.skills.create(input), 'Failed to create skill');

@@ -9,10 +9,8 @@ export const renders = { count: 0 };
 
 function MemorySummary() {
   const counts = useMemoryStore((store) => store.countsByType());
-  const pinned = useMemoryStore((store) => store.pinnedForConversation('a'));
-  const pinnedElsewhere = useMemoryStore((store) => store.pinnedForConversation('b'));
   renders.count++;
-  return <p>{`${counts.all} memories, ${pinned.length + pinnedElsewhere.length} pinned`}</p>;
+  return <p>{counts.all} memories</p>;
 }
 
 window.addEventListener('keydown', (press) => {

@@ -152,60 +152,53 @@ describe('memory', () => {
     await view.page.getByText('7 memories').waitFor();
   });
 
-  test('a refused deletion brings the memory back, and an edit replaces the old name', async () => {
+  test('an edit replaces the old name', async () => {
     await openWith('notes');
-    view.refuseNext(memory.delete, 'Read-only');
     const names = await view.inPage(async ({ useMemoryStore }) => {
       const store = useMemoryStore.getState;
-      await store().deleteMemory(store().memories[0]?.id ?? 0);
-      const afterRefusal = store().memories.map(({ name }) => name);
       await store().writeMemory({ name: 'Renamed', type: 'user', body: 'New', replaces: 'notes' });
-      return [afterRefusal, store().entries.map(({ name }) => name)];
+      return store().entries.map(({ name }) => name);
     });
-    expect(names).toEqual([['notes'], ['renamed']]);
-    expect(await toasts()).toEqual(['Failed to delete memory: Read-only']);
+    expect(names).toEqual(['renamed']);
   });
 
-  test('memories are added, changed and restored, and an export brings them back after a clearing', async () => {
+  test('an export brings the memories back after a clearing, and a refused deletion is reported', async () => {
     await openWith('notes');
+    view.refuseNext(memory.delete, 'Read-only');
     const steps = await view.inPage(async ({ useMemoryStore }) => {
       const store = useMemoryStore.getState;
       const texts = () =>
         store()
           .memories.map(({ content }) => content.trim())
           .sort();
-      const { id } = (await store().addMemory(' Likes tea '))!;
-      const added = texts();
-      await store().updateMemory(id, 'Likes coffee');
-      await store().restoreMemory((await store().deleteMemory(id))!);
-      const [restored, exported] = [texts(), await store().exportMemories()];
+      await store().addMemory(' Likes tea ');
+      const deleted = await store().deleteEntry('notes');
+      const [added, exported] = [texts(), await store().exportMemories()];
       await store().clearAll();
       const cleared = texts();
       const refusal = await store().importMemories('{}').catch(String);
       await store().importMemories(exported!);
-      return { added, restored, cleared, refusal, imported: texts() };
+      return { deleted, added, cleared, refusal, imported: texts() };
     });
     expect(steps).toEqual({
+      deleted: false,
       added: ['Body of notes', 'Likes tea'],
-      restored: ['Body of notes', 'Likes coffee'],
       cleared: [],
       refusal: 'Error: Import JSON must be an array',
-      imported: ['Body of notes', 'Likes coffee'],
+      imported: ['Body of notes', 'Likes tea'],
     });
-    expect(await toasts()).toEqual([]);
+    expect(await toasts()).toEqual(['Failed to delete memory: Read-only']);
   });
 
-  test('selectors of derived lists render once for each change', async () => {
+  test('a selector of derived counts renders only when a memory changes', async () => {
     await openWith('notes');
-    await view.page.getByText('1 memories, 0 pinned').waitFor();
-    await view.inPage(({ useMemoryStore, renders }) => {
+    await view.page.getByText('1 memories').waitFor();
+    const count = await view.inPage(async ({ useMemoryStore, renders }) => {
       renders.count = 0;
-      const { memories, toggleMemoryPin } = useMemoryStore.getState();
-      toggleMemoryPin('a', memories[0]?.id ?? 0);
+      await useMemoryStore.getState().loadBrokenLinks();
+      return renders.count;
     });
-    await view.page.getByText('1 memories, 1 pinned').waitFor();
-    await view.inPage(({ useMemoryStore }) => useMemoryStore.getState().loadBrokenLinks());
-    expect(await view.inPage(({ renders }) => renders.count)).toBe(1);
+    expect(count).toBe(0);
   });
 });
 
@@ -278,7 +271,7 @@ test('skills say whether they were saved, and are switched off when they go', as
     const store = useSkillsStore.getState;
     const input = { name: 'A', description: '', content: 'Text' };
     const saved = [await store().createSkill(input), await store().updateSkill('a', input)];
-    store().setActiveSkillIds(['c', 'gone', 'b', 'a']);
+    for (const id of ['c', 'gone', 'b', 'a']) store().toggleSkill(id);
     store().setSkillsFromEvent(store().skills);
     await store().deleteSkill('b');
     return { saved, active: store().activeSkillIds };

@@ -9,7 +9,7 @@ function report(...events: WorkflowProgressEvent[]): void {
   events.forEach(useWorkflowsStore.getState().applyProgress);
 }
 
-beforeEach(useWorkflowsStore.getState().reset);
+beforeEach(() => useWorkflowsStore.setState(useWorkflowsStore.getInitialState(), true));
 
 test('any event makes its run appear, and the start begins it anew', () => {
   report({ runId, kind: 'log', message: 'Early' }, { runId: 'later', kind: 'phase', phase: '' });

@@ -20,10 +20,7 @@ interface WorkflowsStore {
   /** Needs every event for as long as the window lives: a run whose end is missed stays "running". */
   applyProgress(event: WorkflowProgressEvent): void;
   stopRun(runId: string): Promise<void>;
-  reset(): void;
 }
-
-const EMPTY = { runs: [], library: [], libraryLoading: false, libraryError: null };
 
 export const useWorkflowsStore = create<WorkflowsStore>((set, get) => {
   let eventCount = 0;
@@ -34,7 +31,10 @@ export const useWorkflowsStore = create<WorkflowsStore>((set, get) => {
   }
 
   return {
-    ...EMPTY,
+    runs: [],
+    library: [],
+    libraryLoading: false,
+    libraryError: null,
 
     async refreshLibrary() {
       set({ libraryLoading: true, libraryError: null });
@@ -73,11 +73,6 @@ export const useWorkflowsStore = create<WorkflowsStore>((set, get) => {
       await request(window.api.workflows.stop(runId));
       const isStopped = (run: WorkflowRunView) => run.runId === runId && run.status === 'running';
       set({ runs: get().runs.map((run) => (isStopped(run) ? { ...run, status: 'aborted' } : run)) });
-    },
-
-    reset() {
-      eventCount = 0;
-      set(EMPTY);
     },
   };
 });

@@ -1,8 +1,6 @@
 export { download } from './artifacts/actions';
 export { activityFromArtifactTool } from './artifacts/activity';
-export { DocumentCardRow } from './artifacts/document-card';
 export { ArtifactEditorHost } from './artifacts/editor/host';
-export { VisualizationCardRow } from './artifacts/visualization-card';
 export { CHAT_COLUMN_CLASS } from './list/column';
 export { MessageList } from './list/message-list';
 export { scrollToChapter } from './list/scroll-to-chapter';

@@ -1,7 +1,6 @@
 import type { TaskSnapshot, TaskWaitResult, TaskWaitTarget } from '#bridge';
-import { asString, clampInteger } from '#services/base';
+import { asString, clampInteger, ownLoopPass } from '#services/base';
 import { subscribeTaskChanges, type TaskChangeSignal } from '#services/turns';
-import { ownLoopPass } from '../pacing';
 import { readTaskSnapshot } from './snapshot';
 
 export const MAX_WAIT_TARGETS = 8;

@@ -4,7 +4,7 @@ import { recordEvent } from '#services/event-log';
 import { readOrchestrationConfig } from './config';
 import { accumulateSpend, createIdentity } from './store';
 
-export interface ForkScope extends Pick<AgentIdentity, 'agentType' | 'label'> {
+interface ForkScope extends Pick<AgentIdentity, 'agentType' | 'label'> {
   conversationId: string | null;
   requestedTools?: string[];
   /** The tools that are granted without asking. */

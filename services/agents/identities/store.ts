@@ -2,7 +2,7 @@ import type { AgentIdentity } from '#bridge';
 import { listOf, parseJson } from '#services/base';
 import { memoryFallback } from '../memory-fallback';
 
-export type CreateIdentityInput = Omit<AgentIdentity, 'status' | 'tokensSpent' | 'wallMsSpent' | 'revokedAt'>;
+type CreateIdentityInput = Omit<AgentIdentity, 'status' | 'tokensSpent' | 'wallMsSpent' | 'revokedAt'>;
 
 type ToolLists = 'requestedTools' | 'grantedTools';
 type IdentityRow = Omit<AgentIdentity, ToolLists> & Record<ToolLists, string>;

@@ -21,7 +21,7 @@ export interface MultiAgentTaskResult {
 }
 
 /** What the roles of one call have in common. */
-export interface RoleSetting extends Omit<ForkAgentOptions, 'prompt' | 'agentType'> {
+interface RoleSetting extends Omit<ForkAgentOptions, 'prompt' | 'agentType'> {
   modelId: string;
   parentCallId?: string;
 }

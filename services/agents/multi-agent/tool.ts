@@ -11,7 +11,7 @@ import { type MultiAgentTaskResult, startRole } from './roles';
 const STEERED_NOTES =
   'Root Steering arrived while sub-agents were running. Their existing runs continue in the background; do not start sibling replacements.';
 
-export interface MultiAgentRunResult {
+interface MultiAgentRunResult {
   results: MultiAgentTaskResult[];
   totalElapsedMs: number;
   synthesisNotes: string;

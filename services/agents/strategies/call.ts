@@ -11,7 +11,7 @@ import { enterWork, type StopReason } from '../live-work';
 import { waitForAgentWork } from '../subagents/wait';
 import { Budget } from './budget';
 
-export interface Strategy {
+interface Strategy {
   toolName: string;
   /** What its results call it. */
   name: 'fanout' | 'critic' | 'advisor';

@@ -20,7 +20,7 @@ export interface Assignment {
   turnRuntime?: TurnRuntime | null;
 }
 
-export interface Speaker {
+interface Speaker {
   runId: string;
   modelId: string;
   signal: AbortSignal;

@@ -67,7 +67,7 @@ export interface ForkAgentResult extends Answer {
   tokensUsedEstimate: number;
 }
 
-export interface ForkAgentHandle {
+interface ForkAgentHandle {
   runId: string;
   abort(reason: StopReason): void;
   promise: Promise<ForkAgentResult>;

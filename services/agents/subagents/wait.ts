@@ -1,6 +1,6 @@
 import type { TurnRuntime } from '#services/turns';
 
-export type AgentWorkWait<Value> =
+type AgentWorkWait<Value> =
   | { disposition: 'completed'; value: Value }
   /** The work goes on, while the turn hears the user. */
   | { disposition: 'steered'; conversationId: string };

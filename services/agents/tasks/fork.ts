@@ -21,7 +21,7 @@ export interface ForkAtTurnInput {
   isolateWorktree?: boolean;
 }
 
-export interface ForkAtTurnResult {
+interface ForkAtTurnResult {
   conversationId: string;
   sourceConversationId: string;
   sourceTurnId: string;

@@ -12,7 +12,7 @@ export interface AgentWorktree {
   branch: string;
 }
 
-export interface WorktreeFinalizeResult extends AgentWorktree {
+interface WorktreeFinalizeResult extends AgentWorktree {
   /** The folder was left in place. */
   keep: boolean;
   /** It holds changed files, or commits that exist nowhere else. */

@@ -40,7 +40,7 @@ export function requireRevision(artifactId: string, revision: number): ArtifactR
   return found;
 }
 
-export function listArtifactAnnotations(artifactId: string, revision: number): ArtifactAnnotation[] {
+function listArtifactAnnotations(artifactId: string, revision: number): ArtifactAnnotation[] {
   return getDb()
     .prepare<[string, number], AnnotationRow>(
       'SELECT * FROM artifact_annotations WHERE artifact_id = ? AND revision = ? ORDER BY created_at, id',

@@ -10,6 +10,9 @@ const INSTRUCTION =
   'You are a summarizer. Produce a concise context-preservation summary (≤300 words) of the following ' +
   'conversation. Preserve specific decisions, file paths, code snippets, and unresolved questions. Output Markdown.';
 
+/** Comes last: after a reply of its own a model has nothing to answer, and some providers refuse the request. */
+const CLOSING_REQUEST: ApiMessage = { role: 'user', content: 'Write that summary of our conversation now.' };
+
 /** Replaces the transcript with its model's summary of it. */
 export async function compactConversation(id: string): Promise<{ summary: string }> {
   const conversation = getConversation(id);
@@ -20,7 +23,7 @@ export async function compactConversation(id: string): Promise<{ summary: string
 
   const request: ApiMessage[] = [
     { role: 'system', content: INSTRUCTION },
-    ...alternating(messages.flatMap(toSummarise)),
+    ...alternating([...messages.flatMap(toSummarise), CLOSING_REQUEST]),
   ];
   const { content: summary } = await chatOnce(request, conversation.model);
   if (!summary.trim()) throw new Error('Summarizer returned empty output.');

@@ -75,6 +75,7 @@ describe('compaction', () => {
     const said = [
       { role: 'user', content: 'Question' },
       { role: 'assistant', content: 'Answer' },
+      { role: 'user', content: expect.stringContaining('summary') },
     ];
     const instruction = { role: 'system', content: expect.stringMatching(/^You are a summarizer\./) };
     const content = expect.stringMatching(/^## Conversation compacted at [\d-]+T[\d:.]+Z\n\nIn short$/);
@@ -88,7 +89,7 @@ describe('compaction', () => {
     await compact(addTurn(task));
     expect(provider.chats.map(({ messages }) => messages)).toEqual([
       [instruction, ...said],
-      [instruction, { role: 'user', content: expect.stringMatching(/In short\n\nQuestion$/) }, said[1]],
+      [instruction, { role: 'user', content: expect.stringMatching(/In short\n\nQuestion$/) }, ...said.slice(1)],
     ]);
   });
 

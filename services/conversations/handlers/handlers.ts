@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { conversation, sessions } from '#bridge';
-import { asPositiveInt, asString, errorMessage, handle, slot } from '#services/base';
+import { asPositiveInt, asString, handle, messageOr, slot } from '#services/base';
 import { readComposerDraft, writeComposerDraft } from '../drafts/drafts';
 import { forkConversation } from '../forks/fork';
 import { listSessions, searchSessions } from '../search/sessions';
@@ -64,5 +64,5 @@ export function registerConversationHandlers(): void {
     if (!asString(conversationId)) throw new Error('conversationId is required');
     return listConversationLineage(conversationId);
   });
-  handle(conversation.compact, compactConversation, (error) => errorMessage(error) || 'compact failed');
+  handle(conversation.compact, compactConversation, messageOr('compact failed'));
 }

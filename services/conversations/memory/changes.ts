@@ -7,10 +7,10 @@ import {
   memorySlug,
   slugLosesLetters,
 } from '#bridge';
-import { errorMessage, writeFileAtomic } from '#services/base';
+import { errorMessage, trimmedText, writeFileAtomic } from '#services/base';
 import { broadcastChange, changeMemories } from './broadcast';
 import { ensureProjectDir, isSamePath, listMemoryPaths, memoryFilePath } from './folders';
-import { asMemoryType, serializeMemoryMarkdown, trimmedText } from './format';
+import { asMemoryType, serializeMemoryMarkdown } from './format';
 import { fileTimes, mirror, parseFile, withOrigin } from './mirror';
 import { readMemoryFile } from './queries';
 

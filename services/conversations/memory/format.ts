@@ -1,5 +1,5 @@
 import { isMemoryType, type MemoryFile, type MemoryType } from '#bridge';
-import { isRecord, parseFrontMatter, serializeFrontMatter } from '#services/base';
+import { isRecord, parseFrontMatter, serializeFrontMatter, trimmedText } from '#services/base';
 
 /** What a memory's file says. */
 export type MemoryText = Pick<MemoryFile, 'name' | 'description' | 'type' | 'body'>;
@@ -20,8 +20,4 @@ export function parseMemoryMarkdown(text: string, fallbackName: string): MemoryT
 
 export function asMemoryType(value: unknown): MemoryType {
   return isMemoryType(value) ? value : 'project';
-}
-
-export function trimmedText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

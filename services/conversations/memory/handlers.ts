@@ -1,8 +1,7 @@
 import { isMemoryType, MEMORY_TYPES, type MemoryFilter, type MemoryWriteInput, memory } from '#bridge';
-import { asPositiveInt, asString, handle, isRecord } from '#services/base';
+import { asPositiveInt, asString, handle, isRecord, requiredText } from '#services/base';
 import { clearAllMemories, deleteMemoryFile, writeMemoryFile } from './changes';
 import { addMemory, deleteMemory, listMemories, updateMemory } from './entries';
-import { trimmedText } from './format';
 import { loadMemoryIndex } from './index-file';
 import {
   DEFAULT_SEARCH_LIMIT,
@@ -27,7 +26,7 @@ export function registerMemoryHandlers(): void {
   handle(memory.export, exportMemories);
   handle(memory.import, (entries) => importMemories(typeof entries === 'string' ? JSON.parse(entries) : entries));
   handle(memory.write, (payload) => writeMemoryFile(parseWrite(payload)));
-  handle(memory.read, (name) => readMemoryFile(requiredName(name)) ?? notFound());
+  handle(memory.read, (name) => readMemoryFile(requiredText(name, 'name')) ?? notFound());
   handle(memory.listBrokenLinks, (projectSlug?) => getBrokenMemoryLinks(textOrNone(projectSlug)));
   handle(memory.readIndex, (projectSlug?) => loadMemoryIndex(textOrNone(projectSlug)));
   handle(memory.search, (query, limit?) => {
@@ -43,7 +42,7 @@ function parseFilter({ type, projectSlug }: MemoryFilter): MemoryFilter {
 function parseWrite(payload: unknown): MemoryWriteInput {
   if (!isRecord(payload)) throw new Error('memory:write requires a payload object');
   const { type, expectedUpdatedAt } = payload;
-  const name = requiredName(payload.name);
+  const name = requiredText(payload.name, 'name');
   const body = asString(payload.body);
   if (!isMemoryType(type)) throw new Error(`type must be one of ${MEMORY_TYPES.join(', ')}`);
   if (!body) throw new Error('body is required');
@@ -57,12 +56,6 @@ function parseWrite(payload: unknown): MemoryWriteInput {
     replaces: asString(payload.replaces),
     expectedUpdatedAt: typeof expectedUpdatedAt === 'number' ? expectedUpdatedAt : undefined,
   };
-}
-
-function requiredName(value: unknown): string {
-  const name = trimmedText(value);
-  if (!name) throw new Error('name is required');
-  return name;
 }
 
 /** Unlike with `asString`, an empty text stays: as a project it means all of them. */

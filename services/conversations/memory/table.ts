@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MemoryFile } from '#bridge';
 import { perRun } from '#platform';
 import { errorMessage } from '#services/base';
-import { getDb, isDbUnavailableError, trackDatabaseLoss, transaction } from '#services/db';
+import { getDb, trackDatabaseLoss, transaction } from '#services/db';
 
 const SELECT_ALL = `
   SELECT name, project_slug AS projectSlug, description, type, body, file_path AS filePath,
@@ -27,7 +27,7 @@ export type MemoriesByName = Map<string, MemoryFile>;
 
 /** `inStep` tells whether the last update left the table equal to the files. */
 const table = perRun(() => ({ inStep: false }));
-const database = trackDatabaseLoss();
+const database = trackDatabaseLoss('memory-store', 'SQLite mirror');
 
 export function readRows(): MemoriesByName | undefined {
   table().inStep = false;
@@ -68,17 +68,10 @@ function writeRows(gone: string[], changed: MemoryFile[]): void {
 }
 
 function attempt<Result>(work: () => Result): Result | undefined {
-  if (database.isLost()) return undefined;
   try {
-    return work();
+    return database.attempt(work);
   } catch (error) {
-    if (isDbUnavailableError(error)) activateFallback(error);
-    else console.warn('[memory-store] SQLite mirror not updated:', errorMessage(error));
+    console.warn('[memory-store] SQLite mirror not updated:', errorMessage(error));
     return undefined;
   }
-}
-
-function activateFallback(error: unknown): void {
-  database.markLost();
-  console.warn(`[memory-store] SQLite mirror unavailable, falling back to memory: ${errorMessage(error) || 'unknown'}`);
 }

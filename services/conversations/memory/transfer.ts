@@ -6,11 +6,11 @@ import {
   memorySlug,
   slugLosesLetters,
 } from '#bridge';
-import { asString, isRecord } from '#services/base';
+import { asString, isRecord, trimmedText } from '#services/base';
 import { changeMemories } from './broadcast';
 import { freeName, saveMemory } from './changes';
 import { saveNewMemory } from './entries';
-import { asMemoryType, trimmedText } from './format';
+import { asMemoryType } from './format';
 import { mirror } from './mirror';
 import { listMemoryFiles } from './queries';
 

@@ -4,16 +4,15 @@
 
 import type { Goal, PlanGoalStateEntry, PlanStep } from '#bridge';
 import { perRun } from '#platform';
-import { errorMessage } from '#services/base';
-import { type Db, getDb, isDbUnavailableError, trackDatabaseLoss, transaction } from '#services/db';
+import { type Db, getDb, trackDatabaseLoss, transaction } from '#services/db';
 import { deleteGoal, deleteState, replaceSteps, selectGoals, selectKeys, selectSteps, upsertGoal } from './tables';
 
 const memory = perRun(() => new Map<string, PlanGoalStateEntry>());
-const database = trackDatabaseLoss();
+const database = trackDatabaseLoss('plan-goal-persistence');
 
 /** A copy, which the caller may change. */
 export function loadState(key: string): PlanGoalStateEntry {
-  unlessLost(() => {
+  database.attempt(() => {
     const db = getDb();
     remember({ conversationId: key, planSteps: selectSteps(db, key), goals: selectGoals(db, key) });
   });
@@ -21,7 +20,7 @@ export function loadState(key: string): PlanGoalStateEntry {
 }
 
 export function loadKeys(): string[] {
-  return unlessLost(() => selectKeys(getDb())) ?? [...memory().keys()];
+  return database.attempt(() => selectKeys(getDb())) ?? [...memory().keys()];
 }
 
 export function savePlanSteps(key: string, steps: PlanStep[]): void {
@@ -52,26 +51,13 @@ export function removeState(keys: string[], steerLoops: () => void): void {
 
 /** What `steerLoop` writes is saved together with the change, or neither is. */
 function write(change: (db: Db) => void, steerLoop?: () => void): void {
-  unlessLost(() =>
+  database.attempt(() =>
     transaction((db) => {
       steerLoop?.();
       change(db);
     }),
   );
   if (database.isLost()) steerLoop?.();
-}
-
-function unlessLost<T>(work: () => T): T | undefined {
-  if (database.isLost()) return undefined;
-  try {
-    return work();
-  } catch (error) {
-    if (!isDbUnavailableError(error)) throw error;
-    database.markLost();
-    const reason = errorMessage(error) || 'unknown';
-    console.warn(`[plan-goal-persistence] persistence unavailable, falling back to memory: ${reason}`);
-    return undefined;
-  }
 }
 
 function remember(entry: PlanGoalStateEntry): void {

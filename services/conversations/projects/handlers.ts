@@ -1,6 +1,6 @@
 import { type Project, projects, type Request } from '#bridge';
 import { desktop } from '#platform';
-import { asString, errorMessage, handle } from '#services/base';
+import { asString, handle, messageOr } from '#services/base';
 import { setConversationProject } from '../store/setters';
 import {
   createProject,
@@ -17,12 +17,16 @@ import {
 
 /** Nothing is pushed: the interface reloads the list after each request. */
 export function registerProjectsHandlers(): void {
-  handle(projects.list, (options?) => listProjects(options?.includeArchived === true), failed('list'));
-  handle(projects.get, (id) => found(getProject(id)), failed('get'));
-  handle(projects.create, (input) => createProject({ ...input, name: nonBlank(input?.name) }), failed('create'));
-  handle(projects.select, (id) => found(selectProject(id)), failed('select'));
-  handle(projects.update, (id, patch) => found(updateProject(id, patch ?? {})), failed('update'));
-  handle(projects.ensureForPath, ensureForPath, failed('ensure'));
+  handle(projects.list, (options?) => listProjects(options?.includeArchived === true), messageOr('list failed'));
+  handle(projects.get, (id) => found(getProject(id)), messageOr('get failed'));
+  handle(
+    projects.create,
+    (input) => createProject({ ...input, name: nonBlank(input?.name) }),
+    messageOr('create failed'),
+  );
+  handle(projects.select, (id) => found(selectProject(id)), messageOr('select failed'));
+  handle(projects.update, (id, patch) => found(updateProject(id, patch ?? {})), messageOr('update failed'));
+  handle(projects.ensureForPath, ensureForPath, messageOr('ensure failed'));
   command(projects.rename, 'rename', (id, name) => renameProject(id, nonBlank(name).trim()));
   command(projects.setPinned, 'pin', setProjectPinned);
   command(projects.setArchived, 'archive', setProjectArchived);
@@ -42,11 +46,7 @@ function command<Sent extends unknown[]>(
     await action(...args);
     return true;
   };
-  handle(request, run, failed(verb));
-}
-
-function failed(verb: string): (error: unknown) => string {
-  return (error) => errorMessage(error) || `${verb} failed`;
+  handle(request, run, messageOr(`${verb} failed`));
 }
 
 function ensureForPath(path: string, fallbackName?: string): Project {

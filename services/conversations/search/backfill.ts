@@ -3,10 +3,10 @@ import { getDb } from '#services/db';
 import { rebuildSessionIndex } from '../store/session-index';
 
 /** Builds the search index when it is empty. Never fails. */
-export function backfillSessionsFts(force = false): { rebuilt: boolean; rows: number } {
+export function backfillSessionsFts(): { rebuilt: boolean; rows: number } {
   try {
     const rows = countIndexRows();
-    if (rows > 0 && !force) return { rebuilt: false, rows };
+    if (rows > 0) return { rebuilt: false, rows };
   } catch (error) {
     console.warn('[conversation-store] FTS backfill skipped:', errorMessage(error));
     return { rebuilt: false, rows: 0 };

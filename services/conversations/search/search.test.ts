@@ -89,7 +89,6 @@ test('an empty index is built at start-up, or by a message that is saved before'
   const index = () => getDb().prepare('SELECT * FROM sessions_fts').all();
   const complete = index();
   expect(backfillSessionsFts()).toEqual({ rebuilt: false, rows: 2 });
-  expect(backfillSessionsFts(true)).toEqual({ rebuilt: true, rows: 2 });
 
   getDb().exec('DELETE FROM sessions_fts');
   expect(backfillSessionsFts()).toEqual({ rebuilt: true, rows: 2 });

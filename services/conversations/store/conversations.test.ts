@@ -19,7 +19,7 @@ import {
   setPlanModeActive,
   updateConversationTitle,
 } from './setters';
-import { createSqliteToolUnlockPersist } from './tool-unlocks';
+import { clearToolUnlocks, loadToolUnlocks, saveToolUnlocks } from './tool-unlocks';
 
 useDatabase();
 
@@ -97,7 +97,7 @@ function busyTask(): { task: string; chart: string } {
       VALUES ('${task}', '${task}', 't', '${message}', 1);
     INSERT INTO user_message_content (message_id, content_json) VALUES ('${message}', '[]');
   `);
-  createSqliteToolUnlockPersist().save(task, ['web_search']);
+  saveToolUnlocks(task, ['web_search']);
   writeComposerDraft(task, { text: 'unsent' });
   applyUpdatePlan(task, { steps: [{ text: 'Step' }] });
   createGoal(task, { title: 'Goal' });
@@ -157,16 +157,15 @@ test('a missing table does not stop a delete, but a task that cannot go keeps ev
 });
 
 test('tool unlocks are stored once each, and not at all without their table', () => {
-  const unlocks = createSqliteToolUnlockPersist();
-  unlocks.save('one', ['a', 'b']);
-  unlocks.save('one', ['b', 'c']);
-  unlocks.save('two', ['a']);
-  unlocks.clear('two');
+  saveToolUnlocks('one', ['a', 'b']);
+  saveToolUnlocks('one', ['b', 'c']);
+  saveToolUnlocks('two', ['a']);
+  clearToolUnlocks('two');
   closeDb();
-  expect([unlocks.load('one'), unlocks.load('two')]).toEqual([['a', 'b', 'c'], []]);
+  expect([loadToolUnlocks('one'), loadToolUnlocks('two')]).toEqual([['a', 'b', 'c'], []]);
 
   getDb().exec('DROP TABLE conversation_tool_unlocks');
-  unlocks.save('one', ['d']);
-  unlocks.clear('one');
-  expect(unlocks.load('one')).toEqual([]);
+  saveToolUnlocks('one', ['d']);
+  clearToolUnlocks('one');
+  expect(loadToolUnlocks('one')).toEqual([]);
 });

@@ -4,6 +4,8 @@ import { asString, isRecord, parseJson } from '#services/base';
 import { getDb } from '#services/db';
 import { touchProject } from '../projects/projects';
 
+const MAX_ANCESTORS = 10;
+
 type ConversationRow = Omit<Conversation, 'archived' | 'seedBlob'> & { archived: number; seedBlob: string | null };
 
 const SELECT_SQL = `
@@ -69,10 +71,10 @@ export function listChangedConversations(since: number): { changed: Conversation
 }
 
 /** The tasks that this one was forked from, nearest first. The limit also ends a cycle. */
-export function listConversationLineage(conversationId: string, limit = 10): Conversation[] {
+export function listConversationLineage(conversationId: string): Conversation[] {
   const ancestors: Conversation[] = [];
   let current = getConversation(conversationId);
-  while (current?.forkedFromId && ancestors.length < limit) {
+  while (current?.forkedFromId && ancestors.length < MAX_ANCESTORS) {
     current = getConversation(current.forkedFromId);
     if (current) ancestors.push(current);
   }

@@ -1,5 +1,6 @@
 const SHELL_TAGS = ['bash', 'tool', 'run', 'shell', 'execute', 'command', 'terminal'];
 const OUTPUT_TAGS = ['output', 'result', 'stdout', 'stderr'];
+const TAG = new RegExp(`<(/?)(${[...SHELL_TAGS, ...OUTPUT_TAGS].join('|')})>`, 'gi');
 
 interface Range {
   start: number;
@@ -28,12 +29,23 @@ function findFenceRanges(text: string): Range[] {
   return [...text.matchAll(/```.*?```/gs)].map(rangeOf);
 }
 
+/** Each opening tag with the next closing tag of its name. One pass: a model that is stuck may repeat a tag for ever. */
 function findPseudoTagMatches(text: string): PseudoTagMatch[] {
-  const find = (names: string[], language: PseudoTagMatch['language']) =>
-    names
-      .flatMap((name) => [...text.matchAll(new RegExp(`<${name}>(.*?)</${name}>`, 'gis'))])
-      .map((match) => ({ ...rangeOf(match), language, body: match[1] ?? '' }));
-  return [...find(SHELL_TAGS, 'bash'), ...find(OUTPUT_TAGS, 'text')].sort((a, b) => a.start - b.start);
+  const found: PseudoTagMatch[] = [];
+  const opened = new Map<string, Range>();
+  for (const tag of text.matchAll(TAG)) {
+    const [, slash, name = ''] = tag;
+    const key = name.toLowerCase();
+    const opening = opened.get(key);
+    if (!slash) {
+      if (!opening) opened.set(key, rangeOf(tag));
+    } else if (opening) {
+      const language = OUTPUT_TAGS.includes(key) ? 'text' : 'bash';
+      found.push({ start: opening.start, end: rangeOf(tag).end, language, body: text.slice(opening.end, tag.index) });
+      opened.delete(key);
+    }
+  }
+  return found.sort((a, b) => a.start - b.start);
 }
 
 function rangeOf(match: RegExpExecArray): Range {

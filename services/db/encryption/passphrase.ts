@@ -1,9 +1,8 @@
 // The passphrase lives in the key-store file, but does not go through `getKey` and `setKey`: they record
 // events, which would open the database while it is still being opened or swapped.
 
-import { readFileSync } from 'node:fs';
 import type { Fields } from '#bridge';
-import { asString, errorCode, isRecord, parseJson } from '#services/base';
+import { asString, errorCode, isRecord, readJsonFile } from '#services/base';
 import {
   decodeEntry,
   encodeEntry,
@@ -63,15 +62,14 @@ function rewrite(change: (entries: Fields) => Fields): void {
 
 /** Unlike `readKeys` it never moves a corrupt file aside: that file may hold the only way into the database. */
 function readEntries(): Fields {
-  let text: string;
+  let entries: unknown;
   try {
-    text = readFileSync(getKeysPath(), 'utf8');
+    entries = readJsonFile(getKeysPath());
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return {};
-    throw error;
+    // The parser's own message would quote the file, secrets included.
+    if (!(error instanceof SyntaxError)) throw error;
   }
-  // The parser's own message would quote the file, secrets included.
-  const entries = parseJson(text);
   if (!isRecord(entries)) throw new Error('keys.json is unreadable');
   return entries;
 }

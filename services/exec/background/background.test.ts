@@ -135,11 +135,12 @@ test('a refused start is a failed shell, and a start that cannot run becomes one
     error: 'shell is already failed; nothing to stop',
   });
 
-  const { id, status, pid } = await spawn('ls', { cwd: 'missing' });
+  vi.stubEnv('SHELL', '/no/shell');
+  const { id, status, pid } = await spawn('ls', { dangerously_disable_sandbox: true });
   expect([status, pid]).toEqual(['running', null]);
   await expect
     .poll(() => desktop.call(shellBg.get, id))
-    .toMatchObject({ status: 'failed', stderr: expect.stringMatching(/^\nspawn .* ENOENT$/) });
+    .toMatchObject({ status: 'failed', stderr: '\nspawn /no/shell ENOENT' });
   expect(await desktop.call(shellBg.kill, id)).toEqual({ killed: false });
 });
 

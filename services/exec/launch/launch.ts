@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 import type { OutputStream } from '#bridge';
+import { markNextChild } from './crash-watch';
 import { withTerminalsHidden } from './hide-terminals';
 import { trackProcessGroup } from './process-group';
 
@@ -48,9 +49,10 @@ export function launch(
   { cmd, args, cwd, env, hasInput, windowsVerbatimArguments }: ProcessSpec,
   onOutput: (stream: OutputStream, text: string) => void,
 ): LaunchedProcess {
+  const options = { cwd, env: { ...env, ...markNextChild() }, windowsHide: true, windowsVerbatimArguments };
   const detached = process.platform !== 'win32';
   const child = withTerminalsHidden(
-    (stdio) => spawn(cmd, args, { cwd, env, detached, stdio, windowsHide: true, windowsVerbatimArguments }),
+    (stdio) => spawn(cmd, args, { ...options, detached, stdio }),
     hasInput ? 'pipe' : 'ignore',
   );
   child.stdin?.on('error', () => {});

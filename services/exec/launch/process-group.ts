@@ -6,6 +6,7 @@ import { execFile, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '#services/base';
+import { killAtCrash } from './crash-watch';
 import { groupsBySession } from './process-sessions';
 
 const SIGKILL_GRACE_MS = 1000;
@@ -14,7 +15,7 @@ const EMPTY_CHECK_MS = 500;
 const WINDOWS = process.platform === 'win32';
 const LINUX = process.platform === 'linux';
 
-export interface ProcessGroup {
+interface ProcessGroup {
   /** Signals every member, and kills whoever is left a second later. Throws when the signal is not permitted. */
   end(signal?: NodeJS.Signals): void;
   /** To be called at the exit of the first process. What it left behind can still be ended, and is at quit. */
@@ -36,6 +37,7 @@ let isEmptyCheckDue = false;
 export function trackProcessGroup(pid: number): ProcessGroup {
   const leader = { pid, hasExited: false, groups: [pid] };
   leaders.add(leader);
+  updateCrashWatch();
 
   function send(signal: NodeJS.Signals): void {
     if (!isTracked(leader)) return;
@@ -65,7 +67,7 @@ export function trackProcessGroup(pid: number): ProcessGroup {
       leader.hasExited = true;
       // Reading the sessions takes milliseconds, which the command's result should not wait for.
       if (LINUX || hasMembers(pid)) checkForEmptySoon();
-      else leaders.delete(leader);
+      else forget(leader);
     },
   };
 }
@@ -79,6 +81,16 @@ export function killAllProcessGroups(): void {
   }
   signalFurtherGroups(pids, 'SIGKILL');
   leaders.clear();
+  updateCrashWatch();
+}
+
+function forget(leader: Leader): void {
+  leaders.delete(leader);
+  updateCrashWatch();
+}
+
+function updateCrashWatch(): void {
+  killAtCrash([...leaders].map(({ pid }) => pid));
 }
 
 function signalFurtherGroups(pids: number[], signal: NodeJS.Signals): void {
@@ -89,7 +101,7 @@ function signalFurtherGroups(pids: number[], signal: NodeJS.Signals): void {
 
 /** Linux gives the number of an exited leader to another process only when its session is empty. */
 function isTracked(leader: Leader): boolean {
-  if (LINUX && leader.hasExited && existsSync(`/proc/${leader.pid}`)) leaders.delete(leader);
+  if (LINUX && leader.hasExited && existsSync(`/proc/${leader.pid}`)) forget(leader);
   return leaders.has(leader);
 }
 
@@ -105,7 +117,7 @@ function forgetEmptySessions(): void {
   const sessions = groupsBySession(perhapsEmpty.map(({ pid }) => pid));
   for (const leader of perhapsEmpty) {
     leader.groups = [...(sessions.get(leader.pid) ?? [])];
-    if (leader.groups.length === 0) leaders.delete(leader);
+    if (leader.groups.length === 0) forget(leader);
   }
   if (exited.some(isTracked)) checkForEmptySoon();
 }

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import type { OutputStream, ShellStartArgs } from '#bridge';
-import { errorMessage } from '#services/base';
+import { errorMessage, isDirectorySafe } from '#services/base';
 import type { ShellResult } from '../shell-result';
 import { resolveCwdWithinWorkspace } from '../workspace-paths';
 import { type ConfinedSpec, confine } from './confine';
@@ -12,7 +12,7 @@ import { buildShellInvocation, withUtf8Output } from './shell-invocation';
 const BYPASS_NOTE = 'sandbox bypass approved by user (dangerously_disable_sandbox)';
 
 /** Where and how a command runs, with its process or with the reason why it has none. */
-export type ShellStart = Pick<ShellResult, 'command' | 'cwd' | 'sandboxTier' | 'sandboxNote'> &
+type ShellStart = Pick<ShellResult, 'command' | 'cwd' | 'sandboxTier' | 'sandboxNote'> &
   ({ child: LaunchedProcess } | { error: string });
 
 /** The way of every command: past the guards, into a shell, into the sandbox. It never throws. */
@@ -35,6 +35,8 @@ export function startShell(
   if (cwd === null) {
     return { command, cwd: asked, error: `cwd "${asked}" is outside the workspace root "${workspaceRoot}"` };
   }
+  // Otherwise the system says that the shell or the sandbox is missing.
+  if (!isDirectorySafe(cwd)) return { command, cwd, error: `"${cwd}" is not a directory` };
 
   const invocation = buildShellInvocation(command, args.shell ?? 'auto');
   if ('error' in invocation) return { command, cwd, sandboxTier: 'none', error: invocation.error };

@@ -6,14 +6,14 @@ import { listActiveFilters } from './loader';
 import { selectFilter } from './select';
 import { recordCommandLog, recordSnipEvent, type SnipEvent } from './tracking';
 
-export interface SnipContext {
+interface SnipContext {
   snipEnabled: boolean;
   bypassThisCall: boolean;
   conversationId?: string;
   nowMs?: number;
 }
 
-export interface SnipOutcome {
+interface SnipOutcome {
   /** The record that was passed in, or a copy with shorter `stdout` and `stderr`. */
   result: ShellResult;
   /** Set when the output was shrunk. */

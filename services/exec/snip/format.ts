@@ -28,7 +28,7 @@ export interface SnipPattern {
   flags?: string;
 }
 
-export interface SnipCounter extends SnipPattern {
+interface SnipCounter extends SnipPattern {
   name: string;
 }
 

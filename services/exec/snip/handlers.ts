@@ -1,18 +1,14 @@
 import { type SnipDiscovery, snip } from '#bridge';
 import { desktop } from '#platform';
-import { handle } from '#services/base';
+import { clampInteger, handle } from '#services/base';
 import { patchSettings, readSetting } from '#services/settings';
 import { categoryFor } from './categories';
 import { getUserFilterDir, listAllFilters, reloadAllFilters } from './loader';
 import { clearAll, getRecent, getStats, getUnfilteredCommands, ONE_DAY_MS } from './tracking';
 
-const RECENT_EVENTS = { usual: 20, most: 500 };
-const DISCOVERY_DAYS = { usual: 7, most: 365 };
-const SUGGESTIONS = { usual: 20, most: 100 };
-
 export function registerSnipHandlers(): void {
   handle(snip.stats, () => getStats(readSetting('snipEnabled'), Date.now()));
-  handle(snip.recent, (payload?) => getRecent(countWithin(RECENT_EVENTS, payload?.limit)));
+  handle(snip.recent, (payload?) => getRecent(clampInteger(payload?.limit, 20, 1, 500)));
   handle(snip.listFilters, listAllFilters);
   handle(snip.setEnabled, (payload?) => ({ enabled: storeSwitch('snipEnabled', payload?.enabled) }));
   handle(snip.setVerbose, (payload?) => ({ verbose: storeSwitch('snipVerbose', payload?.verbose) }));
@@ -29,8 +25,8 @@ function storeSwitch(key: 'snipEnabled' | 'snipVerbose', value: unknown): boolea
 }
 
 function discover(sinceDays: unknown, limit: unknown): SnipDiscovery {
-  const sinceMs = Date.now() - countWithin(DISCOVERY_DAYS, sinceDays) * ONE_DAY_MS;
-  const suggestions = getUnfilteredCommands(sinceMs, countWithin(SUGGESTIONS, limit)).map((command) => ({
+  const sinceMs = Date.now() - clampInteger(sinceDays, 7, 1, 365) * ONE_DAY_MS;
+  const suggestions = getUnfilteredCommands(sinceMs, clampInteger(limit, 20, 1, 100)).map((command) => ({
     ...command,
     suggestedCategory: categoryFor(command.commandPattern),
   }));
@@ -48,8 +44,4 @@ async function openFilterDir(): Promise<string> {
     .opener.path(folder)
     .catch(() => {});
   return folder;
-}
-
-function countWithin({ usual, most }: { usual: number; most: number }, asked: unknown): number {
-  return typeof asked === 'number' ? Math.min(most, Math.max(1, Math.floor(asked))) : usual;
 }

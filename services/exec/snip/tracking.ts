@@ -10,7 +10,7 @@ export interface SnipEvent extends SnipRecentEvent {
   conversationId?: string;
 }
 
-export interface SnipCommandLogRow {
+interface SnipCommandLogRow {
   ts: number;
   command: string;
   commandHead: string;

@@ -19,7 +19,7 @@ export function requireCommitId(id: string): void {
   if (!COMMIT_ID_RE.test(id)) throw new Error('Invalid commit id');
 }
 
-export function requireRepo({ owner, repo }: RepoRef, refusal = 'Invalid repo'): void {
+function requireRepo({ owner, repo }: RepoRef, refusal = 'Invalid repo'): void {
   if (!isValidSlug(owner) || !isValidSlug(repo)) throw new Error(refusal);
 }
 

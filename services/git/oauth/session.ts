@@ -10,7 +10,7 @@ export interface OAuthSession {
   verify(received: unknown): boolean;
 }
 
-export type OAuthCallbackOutcome =
+type OAuthCallbackOutcome =
   | { kind: 'denied'; httpStatus: 200; reason: string }
   | { kind: 'missing-code'; httpStatus: 400; reason: string }
   | { kind: 'state-mismatch'; httpStatus: 400; reason: string }

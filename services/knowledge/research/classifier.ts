@@ -24,7 +24,7 @@ for audits or comparative deep dives (about 50).
 - Be honest about your confidence. When unsure, answer shouldResearch false with a low confidence.
 - reason is one sentence, with no quotation marks inside.`;
 
-export interface ResearchIntent {
+interface ResearchIntent {
   shouldResearch: boolean;
   depth: ResearchDepth;
   /** From 0 to 1. */

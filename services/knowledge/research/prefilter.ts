@@ -18,13 +18,13 @@ const PATH_LIKE_RE =
 
 const MIN_WORDS_OF_A_STATEMENT = 8;
 
-export interface ResearchPrefix {
+interface ResearchPrefix {
   verb: 'force' | 'suppress' | 'none';
   /** The trimmed message without its prefix. */
   body: string;
 }
 
-export interface PrefilterDecision {
+interface PrefilterDecision {
   /** Only "skip" is final: "why is the login test failing?" sounds like research too, so a model judges the rest. */
   decision: 'skip' | 'allow' | 'undecided';
   reason: string;

@@ -24,7 +24,7 @@ one with exact URLs.
 Output pure markdown: no JSON, no preamble, no code fences. The first paragraph is the executive summary. Sections \
 use "##" headings. Write no level-one heading, since the chat surface adds its own.`;
 
-export class MissingCitationError extends Error {
+class MissingCitationError extends Error {
   override name = 'MissingCitationError';
   constructor() {
     super('Research report contains no usable source citations. No verified report was produced.');
@@ -38,7 +38,7 @@ export class FabricatedCitationError extends Error {
   }
 }
 
-export interface SynthesizedReport {
+interface SynthesizedReport {
   markdown: string;
   /** The first paragraph. */
   summary: string;

@@ -83,10 +83,11 @@ function hydrateChunks(hits: FusedHit[]): RetrievedChunk[] {
 }
 
 /** Without a database, a chunk scores by how often it holds the query's words. */
-function retrieveFromMemory(chunks: RagChunk[], { query, collectionIds }: RetrievalInput, topN: number): Findings {
+function retrieveFromMemory(chunks: RagChunk[], input: RetrievalInput, topN: number): Findings {
+  const { query, collectionIds, documentIds = [] } = input;
   const words = query.toLowerCase().match(/\w{2,}/g) ?? [];
   const counted = chunks
-    .filter(({ collectionId }) => collectionIds.includes(collectionId))
+    .filter((chunk) => collectionIds.includes(chunk.collectionId) || documentIds.includes(chunk.documentId))
     .map(({ id: chunkId, documentId, collectionId, text, headingPath, page, lineStart, lineEnd }) => ({
       chunkId,
       score: words.reduce((count, word) => count + text.toLowerCase().split(word).length - 1, 0),

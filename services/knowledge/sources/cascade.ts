@@ -13,7 +13,7 @@ import { dedupeByCanonicalUrl } from './urls';
 
 const TRANSIENT_FAILURE = /HTTP\s+(429|5\d\d)|network|timeout|abort|fetch failed/i;
 
-export interface CascadeResult {
+interface CascadeResult {
   results: WebSearchResult[];
   providersUsed: string[];
   /** One for each provider that was skipped, failed or found nothing. */
@@ -26,16 +26,7 @@ interface CascadeOptions extends WebSearchOptions {
   mergeAll?: boolean;
 }
 
-/** A provider failed in a way that will not pass by itself, such as a rejected key. */
-export class CascadeFailureError extends Error {
-  constructor(
-    message: string,
-    readonly errors: CascadeResult['errors'],
-  ) {
-    super(message);
-  }
-}
-
+/** Fails when a provider does so in a way that will not pass by itself, such as a rejected key. */
 export async function searchCascade(query: string, options: CascadeOptions = {}): Promise<CascadeResult> {
   const { providers = readDeepResearchSettings().providerCascade, mergeAll, ...searchOptions } = options;
   const configured = providers.filter(isProviderConfigured);
@@ -68,7 +59,7 @@ export async function searchCascade(query: string, options: CascadeOptions = {})
     const failure = await ask(provider);
     if (found.results.length > 0 || options.signal?.aborted) break;
     if (failure !== undefined && !isTransient(failure)) {
-      throw new CascadeFailureError(`Cascade aborted at ${provider}: ${failure}`, found.errors);
+      throw new Error(`Cascade aborted at ${provider}: ${failure}`);
     }
   }
   return found;

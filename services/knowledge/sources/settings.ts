@@ -5,7 +5,7 @@ import { readSetting } from '#services/settings';
 
 const DEFAULT_PROVIDER_CASCADE = ['tavily', 'brave', 'serpapi', 'wikipedia', 'duckduckgo'];
 
-export interface DeepResearchSettings {
+interface DeepResearchSettings {
   /** The search providers, in the order in which they are asked. */
   providerCascade: string[];
   /** Whether a message may go to research without "/research". */

@@ -2,7 +2,7 @@
 
 import type { RagAttachment, RagChunk, RagCollection, RagDocument } from '#bridge';
 import { perRun } from '#platform';
-import { type Db, getDb, isDbUnavailableError, trackDatabaseOutage } from '#services/db';
+import { type Db, getDb, trackDatabaseOutage } from '#services/db';
 
 interface MemoryLists {
   collections: RagCollection[];
@@ -11,18 +11,15 @@ interface MemoryLists {
   attachments: RagAttachment[];
 }
 
-const outage = trackDatabaseOutage('rag-collections');
+const database = trackDatabaseOutage('rag-collections');
 const lists = perRun<MemoryLists>(() => ({ collections: [], documents: [], chunks: [], attachments: [] }));
 
 /** What `inMemory` answers is copied, so that no caller holds a record of the lists. */
 export function withFallback<T>(inDatabase: (db: Db) => T, inMemory: (lists: MemoryLists) => T): T {
-  try {
-    if (outage.isDatabaseUsable()) return inDatabase(getDb());
-  } catch (error) {
-    if (!isDbUnavailableError(error)) throw error;
-    outage.begin(error);
-  }
-  return structuredClone(inMemory(lists()));
+  return database.attempt(
+    () => inDatabase(getDb()),
+    () => structuredClone(inMemory(lists())),
+  );
 }
 
 /** Answers how many records went. */

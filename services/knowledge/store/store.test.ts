@@ -82,8 +82,10 @@ test.each(['the database', 'memory'])('a library is kept in %s', async (where) =
   expect(findDocumentByHash(collectionId, 'ab')?.id).toBe(documentId);
   const place = { documentId, collectionId, chunkIndex: 0, startOffset: 0, endOffset: 5 };
   const [once, twice] = insertChunks(['heron flies', 'heron, heron', 'otter'].map((text) => ({ ...place, text })));
-  const { results } = await retrieveWithMeta({ query: 'Heron', collectionIds: [collectionId] });
-  expect(results).toMatchObject([{ chunkId: twice, scores: { fused: 1 / 61 } }, { chunkId: once }]);
+  for (const scope of [{ collectionIds: [collectionId] }, { collectionIds: [], documentIds: [documentId] }]) {
+    const { results } = await retrieveWithMeta({ query: 'Heron', ...scope });
+    expect(results).toMatchObject([{ chunkId: twice, scores: { fused: 1 / 61 } }, { chunkId: once }]);
+  }
 
   addAttachment({ conversationId: 'a', collectionId });
   addAttachment({ conversationId: 'a', documentId });

@@ -1,6 +1,6 @@
 import { APIConnectionError, APIError, type OpenAI } from 'openai';
 import type { Fields, StreamVitals } from '#bridge';
-import { asString, isRecord } from '#services/base';
+import { asString, isRecord, MAX_TIMER_MS } from '#services/base';
 import { hideKey } from '../endpoints/transport';
 import { controllerUnder } from './abort';
 import { firstChoice, joinTexts, splitContent } from './choice';
@@ -13,8 +13,6 @@ import type { ChatStreamCallbacks } from './types';
 
 const VITALS_HEARTBEAT_MS = 2000;
 const CHARS_PER_TOKEN = 4;
-/** A timer that is set for longer fires at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 type StreamRequest = OpenAI.ChatCompletionCreateParamsStreaming;
 
@@ -127,7 +125,7 @@ export class Attempt {
       controller.abort(new StreamInactivityError(inactivityMs));
       this.trace('chatStream.watchdog.abort-called');
     };
-    return setTimeout(stall, Math.min(inactivityMs, LONGEST_TIMER_MS));
+    return setTimeout(stall, Math.min(inactivityMs, MAX_TIMER_MS));
   }
 
   private beat(): void {

@@ -66,7 +66,3 @@ export function resetProviderClient(id: string): void {
     if (cacheKey.startsWith(`${id}::`)) clientCache().delete(cacheKey);
   }
 }
-
-export function resetProviderClients(): void {
-  clientCache().clear();
-}

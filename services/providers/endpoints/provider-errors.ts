@@ -6,10 +6,6 @@ const MAX_CAUSE_DEPTH = 5;
 export const CONNECTION_REFUSED_HINT =
   'Connection refused — nothing is listening at this provider base URL. Start the local server (Ollama, LM Studio, Unsloth, or your custom endpoint) and test again.';
 
-export function messageOr(error: unknown, fallback: string): string {
-  return (isRecord(error) && asString(error.message)) || fallback;
-}
-
 /** The text for the user when the error says that the provider refused the key. */
 export function keyRejection(error: unknown): string | undefined {
   const status = httpStatusOf(error);

@@ -2,7 +2,6 @@ import { describe, expect, it, vi } from 'vitest';
 import { patchSettings, setKey } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import { useProvider } from '#tests/provider';
-import { deepseekClient } from '../keys/deepseek-client';
 import { getClientForProvider } from './clients';
 import { readStreamInactivityMs } from './provider-settings';
 import { PROVIDERS } from './provider-table';
@@ -89,15 +88,5 @@ describe('clients', () => {
     const { headers } = provider.requests[0]!;
     expect(headers.authorization).toBe('Bearer local');
     expect(JSON.stringify(headers)).not.toContain('private');
-  });
-
-  it('answers through the facade, in one piece and streamed', async () => {
-    provider.script('Whole.', ['In ', 'pieces.']);
-    expect(await deepseekClient.chat(HELLO, provider.model)).toBe('Whole.');
-
-    const heard: string[] = [];
-    const hear = (kind: string) => (text: string) => void heard.push(`${kind} ${text}`);
-    await deepseekClient.chatStream(HELLO, provider.model, undefined, hear('chunk'), hear('done'), hear('error'));
-    expect(heard).toEqual(['chunk In ', 'chunk pieces.', 'done In pieces.']);
   });
 });

@@ -10,7 +10,7 @@ export function listAllProviders(): ProviderDescriptor[] {
   return [...PROVIDERS.values(), ...readCustomProviderDescriptors().values()];
 }
 
-export function isKnownProvider(value: unknown): value is string {
+function isKnownProvider(value: unknown): value is string {
   return typeof value === 'string' && resolveProviderDescriptor(value) !== null;
 }
 

@@ -99,7 +99,10 @@ test("a slow model outlasts the patience of Node's fetch, before and after the h
   const streamed = stream(provider.model);
   await expect.poll(() => provider.chats).toHaveLength(2);
 
-  const plain = fetch(`${provider.baseURL}/chat/completions`, { method: 'POST', body: '{"messages":[]}' });
+  const plain = fetch(`${provider.baseURL}/chat/completions`, {
+    method: 'POST',
+    body: JSON.stringify({ messages: HELLO }),
+  });
   await expect(plain).rejects.toMatchObject({ cause: { code: 'UND_ERR_HEADERS_TIMEOUT' } });
   thinking.release();
   expect([await whole, await streamed]).toEqual([{ content: 'Hello' }, 'Hello']);

@@ -5,6 +5,9 @@ import { APIError } from 'openai';
 /** Ends the wait for a dead connection when the caller has no signal. Large models do think for minutes. */
 export const REQUEST_TIMEOUT_MS = 10 * 60_000;
 
+/** For key tests and model lists, which the user waits for and which need no thinking. */
+export const QUICK_TIMEOUT_MS = 30_000;
+
 /** A shorter key is a stand-in for a local server, and may well occur in the words of a message. */
 const MIN_SECRET_CHARS = 8;
 

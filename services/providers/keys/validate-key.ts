@@ -1,5 +1,6 @@
 import type OpenAI from 'openai';
 import type { KeyValidationResult } from '#bridge';
+import { errorMessage } from '#services/base';
 import { tokenLimit } from '../chat/extras';
 import { getClientForProvider } from '../endpoints/clients';
 import {
@@ -7,9 +8,8 @@ import {
   describeProviderProbeFailure,
   isConnectionRefusedError,
   keyRejection,
-  messageOr,
 } from '../endpoints/provider-errors';
-import { hideKey } from '../endpoints/transport';
+import { hideKey, QUICK_TIMEOUT_MS } from '../endpoints/transport';
 import { listLiveModelIds } from '../models/live-catalog';
 import { MODEL_CATALOG } from '../models/model-catalog';
 
@@ -22,7 +22,7 @@ export async function validateProviderKeyDetailed(providerId: string): Promise<K
   try {
     client = getClientForProvider(providerId);
   } catch (error) {
-    return refused(messageOr(error, 'No API key stored for this provider.'));
+    return refused(errorMessage(error) || 'No API key stored for this provider.');
   }
 
   let ids: string[];
@@ -43,10 +43,6 @@ export async function validateProviderKeyDetailed(providerId: string): Promise<K
   return { ok: true, modelCount: ids.length };
 }
 
-export async function validateProviderKey(providerId: string): Promise<boolean> {
-  return (await validateProviderKeyDetailed(providerId)).ok;
-}
-
 /** Without a model list, one token from the provider's cheapest model has to tell. */
 async function validateViaChatProbe(
   providerId: string,
@@ -55,24 +51,21 @@ async function validateViaChatProbe(
 ): Promise<KeyValidationResult> {
   const models = MODEL_CATALOG.filter((model) => model.provider === providerId);
   const probe = models.find((model) => model.tier === 'flash') ?? models[0];
-  if (!probe) return refused(messageOr(listingError, `No catalog model available to probe ${providerId}.`));
+  if (!probe) return refused(errorMessage(listingError) || `No catalog model available to probe ${providerId}.`);
 
   try {
     const answer = await sendProbe(providerId, client, probe.apiModelId);
     return { ok: Boolean(answer?.choices?.[0]?.message) };
   } catch (error) {
     hideKey(error, client.apiKey);
-    const fallback = messageOr(listingError, 'Provider returned an unexpected error during validation.');
+    const fallback = errorMessage(listingError) || 'Provider returned an unexpected error during validation.';
     return refused(keyRejection(error) ?? describeProviderProbeFailure(error, fallback));
   }
 }
 
 function sendProbe(providerId: string, client: OpenAI, model: string) {
-  return client.chat.completions.create({
-    model,
-    messages: [{ role: 'user', content: 'ok' }],
-    ...tokenLimit(providerId, 1),
-  });
+  const request = { model, messages: [{ role: 'user' as const, content: 'ok' }], ...tokenLimit(providerId, 1) };
+  return client.chat.completions.create(request, { timeout: QUICK_TIMEOUT_MS });
 }
 
 function refused(reason: string): KeyValidationResult {

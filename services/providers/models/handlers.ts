@@ -1,6 +1,5 @@
 import { model } from '#bridge';
-import { handle } from '#services/base';
-import { messageOr } from '../endpoints/provider-errors';
+import { handle, messageOr } from '#services/base';
 import { listAllProviders } from '../endpoints/resolve-provider';
 import { listLiveModelIds } from './live-catalog';
 import { combinedModels } from './model-list';
@@ -14,11 +13,11 @@ export function registerModelHandlers(): void {
   handle(model.setActive, setActiveModel);
   handle(model.addCustom, addCustomModel);
   handle(model.removeCustom, removeCustomModel);
-  handle(model.verifyCatalog, verifyCatalog, (error) => messageOr(error, 'Catalog verification failed.'));
-  handle(model.listLive, listLiveModelIds, (error) => messageOr(error, 'Live model listing failed.'));
+  handle(model.verifyCatalog, verifyCatalog, messageOr('Catalog verification failed.'));
+  handle(model.listLive, listLiveModelIds, messageOr('Live model listing failed.'));
   handle(
     model.importLive,
     (input) => importLiveModels(input?.provider, input?.ids),
-    (error) => messageOr(error, 'Live model import failed.'),
+    messageOr('Live model import failed.'),
   );
 }

@@ -111,6 +111,18 @@ describe('key test', () => {
     expect(await validateProviderKeyDetailed('ollama')).toMatchObject({ ok: false });
   });
 
+  it('gives up on a provider that stays silent', async () => {
+    setKey('groq', 'key');
+    vi.useFakeTimers();
+    vi.mocked(fetch).mockImplementation(async (_, init) => {
+      const signal = init!.signal!;
+      return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+    });
+    const result = validateProviderKeyDetailed('groq');
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(await result).toEqual({ ok: false, reason: 'Request timed out.' });
+  });
+
   it('tells a missing key from a closed port', async () => {
     await provider.close();
     expect(await validateProviderKeyDetailed('deepinfra')).toEqual({

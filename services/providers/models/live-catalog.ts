@@ -2,9 +2,8 @@ import type { CatalogFormat, CatalogStrategy, Fields, ProviderDescriptor } from 
 import { idList, isRecord, listOf } from '#services/base';
 import { getClientForProvider, providerApiKey } from '../endpoints/clients';
 import { requireProvider } from '../endpoints/resolve-provider';
-import { hideKey, providerFetch } from '../endpoints/transport';
+import { hideKey, providerFetch, QUICK_TIMEOUT_MS } from '../endpoints/transport';
 
-const CATALOG_TIMEOUT_MS = 30_000;
 const ANTHROPIC_VERSION = '2023-06-01';
 
 export class ModelCatalogUnsupportedError extends Error {
@@ -36,7 +35,7 @@ async function fetchModelList(provider: ProviderDescriptor): Promise<unknown> {
   const headers =
     provider.id === 'anthropic' ? { 'x-api-key': client.apiKey, 'anthropic-version': ANTHROPIC_VERSION } : {};
   // Parsed here because the library takes any web page for an empty list, which would pass as a working key.
-  const response = await client.models.list({ headers }).asResponse();
+  const response = await client.models.list({ headers, timeout: QUICK_TIMEOUT_MS }).asResponse();
   return response.json();
 }
 
@@ -47,7 +46,7 @@ async function fetchCatalog({ url, auth }: Extract<CatalogStrategy, { kind: 'url
       ...(auth === 'bearer' && { Authorization: `Bearer ${key}` }),
       ...(auth === 'x-api-key' && { 'X-Api-Key': key }),
     },
-    signal: AbortSignal.timeout(CATALOG_TIMEOUT_MS),
+    signal: AbortSignal.timeout(QUICK_TIMEOUT_MS),
   });
   if (response.ok) return response.json();
   await response.body?.cancel();

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { type CustomModelInput, model } from '#bridge';
-import { deleteKey, patchSettings, readSettings, setKey, settingsPath, writeSettingsFile } from '#services/settings';
+import { deleteKey, patchSettings, readSettings, setKey, settingsPath, updateSettings } from '#services/settings';
 import { useDatabase } from '#tests/database';
 import { providerChatExtras } from '../chat/extras';
 import { PROVIDERS } from '../endpoints/provider-table';
@@ -89,7 +89,7 @@ describe('resolution', () => {
       { provider: { order: ['x', 'y'], ignore: ['z'] } },
     ],
   ])('builds the request extras of %s under %j', (id, stored, extras) => {
-    writeSettingsFile(stored);
+    updateSettings(() => stored);
     expect(providerChatExtras(resolveModel(id))).toEqual(extras);
   });
 });
@@ -107,7 +107,7 @@ describe('requests', () => {
 
   it('replaces a built-in model by a custom one until that is removed, and keeps the rest of the file', async () => {
     const kept = { unknownKey: 1, customModels: [null, { id: 'nameless' }] };
-    writeSettingsFile(kept);
+    updateSettings(() => kept);
     const builtIn = await listed('qwen3-max');
     expect(builtIn[0]).not.toHaveProperty('apiModelId');
 
@@ -142,7 +142,7 @@ describe('requests', () => {
     await expect(desktop.call(model.importLive, 'ollama', 'm' as never)).rejects.toThrow('Model ids must be an array.');
     expect(existsSync(settingsPath())).toBe(false);
 
-    writeSettingsFile({ customModels: { id: 'mine' } });
+    updateSettings(() => ({ customModels: { id: 'mine' } }));
     await expect(desktop.call(model.importLive, 'ollama', ['m'])).rejects.toThrow('is not a list');
     expect(readSettings()).toEqual({ customModels: { id: 'mine' } });
   });

@@ -5,9 +5,10 @@ import type {
   ModelVerification,
   ProviderVerification,
 } from '#bridge';
+import { errorMessage } from '#services/base';
 import { httpStatusOf } from '../chat/errors';
 import { MissingApiKeyError } from '../endpoints/clients';
-import { keyRejection, messageOr } from '../endpoints/provider-errors';
+import { keyRejection } from '../endpoints/provider-errors';
 import { PROVIDERS } from '../endpoints/provider-table';
 import { listAllProviders } from '../endpoints/resolve-provider';
 import { listLiveModelIds, ModelCatalogUnsupportedError } from './live-catalog';
@@ -52,7 +53,7 @@ function classifyFailure(error: unknown): { status: CatalogFailureStatus; reason
       reason: `Provider does not expose /v1/models (HTTP ${httpStatus}). Catalog entries for this provider cannot be auto-verified.`,
     };
   }
-  return { status: 'error', reason: messageOr(error, 'Unknown error contacting provider.') };
+  return { status: 'error', reason: errorMessage(error) || 'Unknown error contacting provider.' };
 }
 
 function verifyModel(model: ModelDescriptor, listing: ProviderVerification | undefined): ModelVerification {

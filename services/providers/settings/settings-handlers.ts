@@ -1,9 +1,8 @@
 import { settings } from '#bridge';
 import { desktop } from '#platform';
 import { handle } from '#services/base';
-import { deleteKey, grantPlaintextConsent, hasKey, hasPlaintextConsent, setKey } from '#services/settings';
+import { grantPlaintextConsent, hasPlaintextConsent } from '#services/settings';
 import { requireProvider } from '../endpoints/resolve-provider';
-import { deepseekClient } from '../keys/deepseek-client';
 import * as keys from '../keys/keys';
 import { validateProviderKeyDetailed } from '../keys/validate-key';
 import { changeSettings, readLayeredSettings } from './app-settings';
@@ -22,17 +21,13 @@ export function registerSettingsHandlers(): void {
   handle(settings.saveSearchProviderKey, keys.saveSearchProviderKey);
   handle(settings.deleteSearchProviderKey, keys.deleteSearchProviderKey);
 
-  handle(settings.saveApiKey, (key) => {
-    setKey('deepseek', String(key));
-    deepseekClient.resetClient();
-  });
-  handle(settings.hasApiKey, () => hasKey('deepseek'));
-  handle(settings.testApiKey, () => deepseekClient.validateKey());
+  // The older requests know of one provider only.
+  handle(settings.saveApiKey, (key) => keys.saveProviderKey('deepseek', key));
+  handle(settings.hasApiKey, () => keys.hasProviderKey('deepseek'));
+  handle(settings.testApiKey, async () => (await validateProviderKeyDetailed('deepseek')).ok);
+  handle(settings.deleteApiKey, () => keys.deleteProviderKey('deepseek'));
+
   handle(settings.saveGoogleCredentials, keys.saveGoogleCredentials);
-  handle(settings.deleteApiKey, () => {
-    deleteKey('deepseek');
-    deepseekClient.resetClient();
-  });
 
   // Asks the store again: the keyring may have been unlocked since the start.
   handle(settings.isEncryptionAvailable, () => desktop().secrets.refresh());

@@ -8,14 +8,14 @@ import {
   type WaitingQuestion,
 } from '#bridge';
 import { onPageStarted, perRun } from '#platform';
-import { push, trimmedText } from '#services/base';
+import { clampInteger, push, trimmedText } from '#services/base';
 
 export const ASK_USER_DEFAULT_TIMEOUT_MS = 30_000;
 const ASK_USER_MIN_TIMEOUT_MS = 1000;
 const ASK_USER_MAX_TIMEOUT_MS = 600_000;
 
 /** Holds the questions that models, workflows and MCP servers put to the user, until each ends exactly once. */
-export class AskUserRuntime {
+class AskUserRuntime {
   readonly #waiting = new Map<string, { question: AskUserQuestion; end(answer: AskUserAnswer): void }>();
 
   /** When `signal` fires, the question ends as cancelled. */
@@ -87,14 +87,13 @@ function toQuestion({ question, header, options, multiSelect, timeoutMs }: AskUs
   if (options.some((option) => !trimmedText(option?.label))) {
     throw new Error('askUser: each option needs a non-empty label');
   }
-  const wantedMs = Number.isFinite(timeoutMs) ? Number(timeoutMs) : ASK_USER_DEFAULT_TIMEOUT_MS;
   return {
     requestId: randomUUID(),
     question,
     header,
     options,
     multiSelect: Boolean(multiSelect),
-    timeoutMs: Math.min(Math.max(wantedMs, ASK_USER_MIN_TIMEOUT_MS), ASK_USER_MAX_TIMEOUT_MS),
+    timeoutMs: clampInteger(timeoutMs, ASK_USER_DEFAULT_TIMEOUT_MS, ASK_USER_MIN_TIMEOUT_MS, ASK_USER_MAX_TIMEOUT_MS),
     askedAt: Date.now(),
   };
 }

@@ -3,7 +3,7 @@ import { runScriptHook } from './script-hook';
 import { startShellHook } from './shell-hook';
 import { listHooksForEvent } from './store';
 
-export interface HookFireResult {
+interface HookFireResult {
   blocked: boolean;
   blockReason?: string;
   logs: HookLogEntry[];

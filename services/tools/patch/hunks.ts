@@ -27,21 +27,14 @@ export function applyHunks(fileText: string, hunks: PatchHunk[]): string {
   const borrowed = text === '' || text.endsWith('\n') ? '' : lineEnd;
 
   const lines = (text + borrowed).split('\n').slice(0, -1);
-  for (const [index, hunk] of hunks.entries()) editLines(lines, hunk, index);
+  for (const [index, hunk] of hunks.entries()) applyHunk(lines, hunk, index);
   if (lines.length === 0) return '';
   const patched = mark + lines.join('\n') + '\n';
   return patched.slice(0, patched.length - (patched.endsWith(borrowed) ? borrowed.length : 1));
 }
 
-/** The lines after one hunk. `hunkIndex` counts from 0. */
-export function applyHunk(fileLines: string[], hunk: PatchHunk, hunkIndex: number): string[] {
-  const lines = [...fileLines];
-  editLines(lines, hunk, hunkIndex);
-  return lines;
-}
-
 /** In place: copying a long file for every hunk costs far more than the search. Lines without context go to the end. */
-function editLines(lines: string[], { anchor, body }: PatchHunk, hunkIndex: number): void {
+function applyHunk(lines: string[], { anchor, body }: PatchHunk, hunkIndex: number): void {
   const expected = body.filter(({ tag }) => tag !== 'add').map(({ text }) => text);
   const start = expected.length === 0 ? lines.length : placeOf(expected, lines, anchor);
   if (start === undefined) throw new HunkMismatchError(hunkIndex, expected);

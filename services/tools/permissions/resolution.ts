@@ -1,30 +1,23 @@
 import type { Decision, PermissionPolicy, ToolRisk } from '#bridge';
 import { canonicalWorkspacePath, listPolicies } from './policies';
 
-export interface PolicyContext {
+interface PolicyContext {
   toolId: string;
   risks: readonly ToolRisk[];
   conversationId?: string;
   workspacePath?: string;
 }
 
-export interface PolicyMatch {
+interface PolicyMatch {
   decision: Decision;
   policyId: string;
 }
 
 const SCOPE_RANKS = { conversation: 0, workspace: 2, global: 4 };
 
-export function resolveDecision(call: PolicyContext): PolicyMatch | undefined {
-  return resolveDecisionFromPolicies(listPolicies(), call);
-}
-
 /** Any deny beats every allow. Among the policies that agree, the narrowest is reported, then the oldest. */
-export function resolveDecisionFromPolicies(
-  policies: readonly PermissionPolicy[],
-  call: PolicyContext,
-): PolicyMatch | undefined {
-  const matching = policies
+export function resolveDecision(call: PolicyContext): PolicyMatch | undefined {
+  const matching = listPolicies()
     .filter((policy) => isAbout(policy, call) && reaches(policy, call))
     .sort((a, b) => rank(a) - rank(b));
   const deciding =

@@ -9,7 +9,7 @@ export interface McpTool {
   inputSchema?: Fields;
 }
 
-export interface McpTools {
+interface McpTools {
   /** The servers that are connected right now. */
   getAllTools(): { serverId: string; tools: McpTool[] }[];
   /** Answers the result's text, or its raw content. Throws when the call fails. */

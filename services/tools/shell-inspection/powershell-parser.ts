@@ -7,7 +7,7 @@ const TIMEOUT_MS = 15_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
 const SCRIPT_FROM_INPUT = ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', '-'];
 
-export interface PowerShellAstSummary {
+interface PowerShellAstSummary {
   errors: string[];
   commands: string[];
   /** Some command has no name until it runs, as in `& $x`. */

@@ -5,7 +5,7 @@ import { spillDir } from './spill';
 const SPILL_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 const SPILL_MAX_TOTAL_BYTES = 256 * 1024 * 1024;
 
-export interface SpillGcOutcome {
+interface SpillGcOutcome {
   scanned: number;
   deletedByAge: number;
   deletedBySize: number;

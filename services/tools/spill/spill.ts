@@ -14,14 +14,14 @@ const TAIL_CHARS = 1024;
 const SELF_SIZED_TOOLS = new Set(['read_tool_result', 'workspace_context']);
 const SELF_SIZED_FLOOR_BYTES = 65_536;
 
-export interface SpillOptions {
+interface SpillOptions {
   /** In UTF-8 bytes, from `spillThreshold`. At 0 or less nothing is spilled. */
   threshold: number;
   /** Names the file, which is written only when it is missing: one reference must always stand for one text. */
   ref?: string;
 }
 
-export interface SpillOutcome {
+interface SpillOutcome {
   /** The text to give the model. */
   result: string;
   spilled: boolean;

@@ -2,7 +2,7 @@
 // outlive a restart; whether the surface is in use, and how often the model searched for nothing, do not.
 
 import { perRun } from '#platform';
-import { createSqliteToolUnlockPersist } from '#services/conversations';
+import { clearToolUnlocks, loadToolUnlocks, saveToolUnlocks } from '#services/conversations';
 
 /** A model that keeps sending blank searches cannot work the lazy surface, and gets every tool instead. */
 const MALFORMED_SEARCH_DOWNGRADE_THRESHOLD = 3;
@@ -14,7 +14,6 @@ interface UnlockState {
   malformedSearches: number;
 }
 
-const stored = createSqliteToolUnlockPersist();
 const states = perRun(() => new Map<string, UnlockState>());
 
 function stateOf(conversationId: string): UnlockState {
@@ -25,7 +24,7 @@ function stateOf(conversationId: string): UnlockState {
 
 function unlockedNames(conversationId: string): Set<string> {
   const state = stateOf(conversationId);
-  state.names ??= new Set(stored.load(conversationId));
+  state.names ??= new Set(loadToolUnlocks(conversationId));
   return state.names;
 }
 
@@ -33,7 +32,7 @@ export function unlockTools(conversationId: string, names: string[]): void {
   if (names.length === 0) return;
   const unlocked = unlockedNames(conversationId);
   for (const name of names) unlocked.add(name);
-  stored.save(conversationId, names);
+  saveToolUnlocks(conversationId, names);
 }
 
 export function getUnlockedTools(conversationId: string): string[] {
@@ -59,5 +58,5 @@ export function recordMalformedSearch(conversationId: string): number {
 
 export function clearToolUnlockState(conversationId: string): void {
   states().delete(conversationId);
-  stored.clear(conversationId);
+  clearToolUnlocks(conversationId);
 }

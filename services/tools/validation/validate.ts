@@ -7,7 +7,7 @@ import { isRecord, listOf, parseJson } from '#services/base';
 
 const MAX_DEPTH = 64;
 
-export type ArgumentValidation = { valid: true; parsed: Fields } | { valid: false; errors: string[] };
+type ArgumentValidation = { valid: true; parsed: Fields } | { valid: false; errors: string[] };
 
 /** `args` is an object, its JSON text, or nothing. Every error begins with the tool's name. */
 export function validateToolArguments(toolName: string, args: unknown, schema: Fields = {}): ArgumentValidation {

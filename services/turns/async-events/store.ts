@@ -3,9 +3,9 @@
 import { randomUUID } from 'node:crypto';
 import { type AsyncEvent, chat, type Fields } from '#bridge';
 import { perRun } from '#platform';
-import { errorMessage, isRecord, parseJson, trimmedText } from '#services/base';
+import { isRecord, parseJson, trimmedText } from '#services/base';
 import { emitChatEvent } from '#services/conversations';
-import { type Db, getDb, isDbUnavailableError, trackDatabaseLoss } from '#services/db';
+import { getDb, trackDatabaseLoss } from '#services/db';
 import { eventBody, eventTitle } from './prompt-block';
 
 const EVENTS_PER_PROMPT = 20;
@@ -26,7 +26,7 @@ const DELIVER_SQL = 'UPDATE async_events SET delivered_at = ? WHERE id IN (SELEC
 
 /** The pending events, by id, that came while the database was lost. They are still delivered once it is back. */
 const memory = perRun(() => new Map<string, AsyncEvent>());
-const loss = trackDatabaseLoss();
+const database = trackDatabaseLoss('async-events');
 
 export function enqueueAsyncEvent(input: NewAsyncEvent): AsyncEvent {
   const conversationId = trimmedText(input.conversationId);
@@ -34,7 +34,7 @@ export function enqueueAsyncEvent(input: NewAsyncEvent): AsyncEvent {
   const { kind, payload = {}, createdAt = Date.now() } = input;
   const id = randomUUID();
   const event = { id, conversationId, kind, payload, createdAt, deliveredAt: null };
-  const db = availableDb();
+  const db = database.attempt(getDb);
   if (db) db.prepare(INSERT_SQL).run({ ...event, payload: JSON.stringify(payload) });
   else memory().set(id, event);
   const notice = { id, conversationId, kind, title: eventTitle(event), message: eventBody(event), createdAt };
@@ -45,7 +45,7 @@ export function enqueueAsyncEvent(input: NewAsyncEvent): AsyncEvent {
 /** Oldest first. */
 export function listPendingAsyncEvents(conversationId: string, limit = EVENTS_PER_PROMPT): AsyncEvent[] {
   const count = Math.max(1, Math.floor(limit));
-  const rows = availableDb()?.prepare<unknown[], AsyncEventRow>(PENDING_SQL).all(conversationId, count) ?? [];
+  const rows = database.attempt(getDb)?.prepare<unknown[], AsyncEventRow>(PENDING_SQL).all(conversationId, count) ?? [];
   const unstored = [...memory().values()].filter((event) => event.conversationId === conversationId);
   return [...rows.map(rowToEvent), ...unstored].sort((a, b) => a.createdAt - b.createdAt).slice(0, count);
 }
@@ -56,21 +56,9 @@ export function drainAsyncEventsForPrompt(conversationId: string): AsyncEvent[] 
   if (events.length === 0) return [];
   const ids = events.map(({ id }) => id);
   const deliveredAt = Date.now();
-  availableDb()?.prepare(DELIVER_SQL).run(deliveredAt, JSON.stringify(ids));
+  database.attempt(getDb)?.prepare(DELIVER_SQL).run(deliveredAt, JSON.stringify(ids));
   for (const id of ids) memory().delete(id);
   return events.map((event) => ({ ...event, deliveredAt }));
-}
-
-function availableDb(): Db | undefined {
-  if (loss.isLost()) return undefined;
-  try {
-    return getDb();
-  } catch (error) {
-    if (!isDbUnavailableError(error)) throw error;
-    loss.markLost();
-    console.warn(`[async-events] persistence unavailable, falling back to memory: ${errorMessage(error)}`);
-    return undefined;
-  }
 }
 
 function rowToEvent(row: AsyncEventRow): AsyncEvent {

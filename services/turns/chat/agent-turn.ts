@@ -15,7 +15,7 @@ import { runRounds } from '../rounds/rounds';
 import { prepareTurn, type TurnRequest } from './prepare-turn';
 import { endStatusOf, keepFinishedWork, leaveGhostReplyNotice } from './unanswered';
 
-export interface HeadlessTurnInput extends TurnRequest {
+interface HeadlessTurnInput extends TurnRequest {
   /** A turn that the caller has started. Without one, the turn starts its own. */
   runtime?: TurnRuntime;
   correlationId?: string;

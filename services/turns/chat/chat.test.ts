@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTick } from 'node:timers/promises';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { type ChatSendRequest, chat, type DeliveryMode, type InputItem, turn } from '#bridge';
+import { type ChatSendRequest, chat, type DeliveryMode, type InputItem, type Message, turn } from '#bridge';
 import { buildMemoryBlock, createConversation, getMessages, pushPendingDocument } from '#services/conversations';
 import { getDb } from '#services/db';
 import { routeChatTurn } from '#services/knowledge';
@@ -312,7 +312,8 @@ test('an answer is sent back once when a steer is rejected and a goal is still o
   pause.release();
   await sent;
   expect(provider.chats[1]?.messages.slice(1).map(({ content }) => content)).toEqual(['Go', 'First', 'Not yet']);
-  expect(doneTexts()).toEqual(['Open', 'Second']);
+  const shown = desktop.pushed.flatMap(({ payload }) => (payload as { message?: Message }).message?.content ?? []);
+  expect([...new Set(shown)]).toEqual(['First', 'Open', 'Second']);
 });
 
 describe('a model that writes its calls as text', () => {

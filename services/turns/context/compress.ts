@@ -6,6 +6,7 @@ import type { ChatCompressedEvent, Message } from '#bridge';
 import { cutText } from '#services/base';
 import { transaction } from '#services/db';
 import { recordEvent } from '#services/event-log';
+import { toApiToolCalls } from './api-messages';
 
 /** Compression begins above this share of the window, and folds at least the target share. */
 const DEFAULT_COMPRESS_THRESHOLD_PCT = 0.75;
@@ -65,10 +66,13 @@ function selectMessagesToCompress(history: Message[], contextWindow: number): Me
   const selected: Message[] = [];
   let foldedTokens = 0;
   let summaryTokens = 0;
+  const foldedCalls = new Set<string | undefined>();
   const newestUserIndex = history.findLastIndex(({ role }) => role === 'user');
-  for (const message of history.slice(0, Math.max(0, newestUserIndex))) {
+  for (const [index, message] of history.slice(0, Math.max(0, newestUserIndex)).entries()) {
     const isEnough = foldedTokens >= target && total - foldedTokens + summaryTokens <= budget;
-    if (isEnough && message.role !== 'tool') break;
+    // A steer or a marker may stand between a call and its result.
+    if (isEnough && !history.slice(index).some(({ toolCallId }) => foldedCalls.has(toolCallId))) break;
+    for (const { id } of toApiToolCalls(message.toolCalls)) foldedCalls.add(id);
     selected.push(message);
     foldedTokens += estimateRowTokens(message);
     summaryTokens += estimateTokens(summaryLine(message).length);

@@ -127,6 +127,43 @@ describe('a request', () => {
     expect(messages).toEqual(before);
   });
 
+  test.each([
+    ['google', []],
+    ['mistral', [{ role: 'assistant', content: 'Noted.' }]],
+  ])('to %s lets user and model take turns, and the user begin and end', (provider, bridge) => {
+    const reply = (content: string): ApiMessage => ({ role: 'assistant', content });
+    const exchange = messages.slice(-2);
+    const sent = [reply('a'), reply('b'), user('c'), reply('d'), ...exchange, user('e'), reply('f')];
+    const taken = toAcceptableMessages(sent, { provider, sendsTools: true });
+    expect(taken.map(({ role, content }) => ({ role, content }))).toEqual([
+      user('Continue.'),
+      reply('a\n\nb'),
+      user('c'),
+      reply('d'),
+      { role: 'tool', content: 'Listed' },
+      ...bridge,
+      user('e'),
+      reply('f'),
+      user('Continue.'),
+    ]);
+  });
+
+  test.each([
+    ['mistral', 'call_1', /^[a-f\d]{9}$/],
+    ['anthropic', 'functions.ls:0', /^[a-f\d]{9}$/],
+    ['openai', 'x'.repeat(41), /^[a-f\d]{9}$/],
+    ['moonshot', 'functions.ls:0', /^functions\.ls:0$/],
+  ])('to %s names the call %s as that provider takes it', (provider, id, accepted) => {
+    const exchange: ApiMessage[] = [
+      user('a'),
+      { role: 'assistant', content: null, tool_calls: [call(id)] },
+      { role: 'tool', content: 'b', tool_call_id: id },
+    ];
+    const [, calls, answer] = toAcceptableMessages(exchange, { provider, sendsTools: true });
+    expect(answer?.tool_call_id).toMatch(accepted);
+    expect(calls?.tool_calls?.[0]?.id).toBe(answer?.tool_call_id);
+  });
+
   test('without tools tells calls and results as text', () => {
     expect(toAcceptableMessages(messages, { provider: 'openai', sendsTools: false })).toEqual([
       ...opening,
@@ -149,8 +186,14 @@ describe('compression in a window of 100,000 tokens', () => {
     ],
     [
       'takes results with their call',
-      [...thousands(39), { ...calling('a'), content: 'x'.repeat(4000) }, result('a'), ...thousands(40)],
-      41,
+      [
+        ...thousands(39),
+        { ...calling('a'), content: 'x'.repeat(4000) },
+        { role: 'system', content: 'marker' },
+        result('a'),
+        ...thousands(40),
+      ],
+      42,
     ],
     ['spares the message being answered', [ofTokens(1000), ofTokens(90_000)], 1],
     ['writes no summary that saves nothing', [user('a'), user('b'), ofTokens(90_000)], 0],

@@ -8,7 +8,7 @@ export interface ActiveSkill {
   description?: string;
 }
 
-export interface SystemPromptInput {
+interface SystemPromptInput {
   modelId?: string;
   /** Replaces the identity and the contract; every other block is still added. */
   systemPromptOverride?: string;

@@ -7,7 +7,7 @@ import type { QueueDispatchRequest } from './queue-dispatch';
 import { recoverPendingRuntimeSteers } from './steer-delivery';
 import { emitTurnSettled } from './turn-state';
 
-export interface FinalizeTurnInput {
+interface FinalizeTurnInput {
   runtime: TurnRuntime;
   status: SettledStatus;
   completedAt?: number;

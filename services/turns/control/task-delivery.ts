@@ -10,7 +10,7 @@ import {
   type SessionMessage,
   type SessionMessageRequest,
 } from '#bridge';
-import { asString, trimmedText } from '#services/base';
+import { asString, clampInteger, requiredText } from '#services/base';
 import { getConversation, listConversations } from '#services/conversations';
 import { MAX_ID_LENGTH } from '../ledger/refusal';
 import { interruptTurn } from './interrupt';
@@ -40,8 +40,8 @@ interface DeliveryReceipt {
 /** A queued message starts no turn: it waits until one of the target's turns completes. */
 export function sendToTask(targetId: string, message: TaskMessage, sourceId?: string): DeliveryReceipt {
   const { mode } = message;
-  const targetConversationId = requiredText(targetId, 'targetConversationId', MAX_ID_LENGTH);
-  const text = requiredText(message.body, 'body', MAX_INPUT_ITEM_CHARS);
+  const targetConversationId = boundedText(targetId, 'targetConversationId', MAX_ID_LENGTH);
+  const text = boundedText(message.body, 'body', MAX_INPUT_ITEM_CHARS);
   // Models like to fill optional arguments with empty texts.
   const { followUp, duplicate } = submitFollowUp(mode, {
     conversationId: targetConversationId,
@@ -60,8 +60,8 @@ export function sendToTask(targetId: string, message: TaskMessage, sourceId?: st
 
 export function interruptTask(targetId: string, expectedTurnId: string): InterruptResult {
   return interruptTurn({
-    conversationId: requiredText(targetId, 'targetConversationId', MAX_ID_LENGTH),
-    expectedTurnId: requiredText(expectedTurnId, 'expectedTurnId', MAX_ID_LENGTH),
+    conversationId: boundedText(targetId, 'targetConversationId', MAX_ID_LENGTH),
+    expectedTurnId: boundedText(expectedTurnId, 'expectedTurnId', MAX_ID_LENGTH),
   });
 }
 
@@ -76,16 +76,14 @@ export function sendSessionMessage(request: SessionMessageRequest): SessionMessa
 
 /** The tasks that are not archived, the most recently changed first. */
 export function listActiveSessions(limit?: number): ActiveSession[] {
-  const count = typeof limit === 'number' ? Math.min(Math.max(limit, 1), MAX_SESSION_LIMIT) : DEFAULT_SESSION_LIMIT;
   return listConversations()
     .filter(({ archived }) => !archived)
-    .slice(0, count)
+    .slice(0, clampInteger(limit, DEFAULT_SESSION_LIMIT, 1, MAX_SESSION_LIMIT))
     .map(({ id, title, model, updatedAt }) => ({ id, title, model, updatedAt }));
 }
 
-function requiredText(value: unknown, field: string, maxLength: number): string {
-  const text = trimmedText(value);
-  if (!text) throw new Error(`${field} is required`);
+function boundedText(value: unknown, field: string, maxLength: number): string {
+  const text = requiredText(value, field);
   if (text.length > maxLength) throw new Error(`${field} exceeds ${maxLength} characters`);
   return text;
 }

@@ -12,7 +12,7 @@ export interface PendingSteer extends Pick<FollowUp, 'input' | 'targetAgentRunId
   followUpId: string;
 }
 
-export interface TurnWake {
+interface TurnWake {
   turnId: string;
   reason: 'steer' | 'aborted' | 'settled';
   targetAgentRunId: SteerTarget;

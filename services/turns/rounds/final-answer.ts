@@ -29,21 +29,26 @@ export async function concludeWithAnswer(turn: RunningTurn, reply: Reply): Promi
   if (!signal.aborted && (await takesSteer(turn, message))) return null;
 
   const { mode, followThroughRounds } = resolveWorldModelConfig(readSettings());
+  let check: FollowThrough = {};
   if (mode === 'full' && followThroughRounds > 0) {
-    const complaint = signal.aborted ? undefined : await checkFollowThrough(turn, followThroughRounds);
+    if (!signal.aborted) check = await checkFollowThrough(turn, followThroughRounds);
     if (signal.aborted) {
       emitDone(message);
       throw signal.reason;
     }
-    if (complaint) {
-      turn.messages.push({ role: 'user', content: complaint });
-      emitRoundComplete(runtime, message);
-      return null;
-    }
   }
 
-  if (!isReplaced(runtime)) emitPhase(conversationId, 'done');
-  emitDone(message);
+  const { complaint, note } = check;
+  if (complaint) {
+    turn.messages.push({ role: 'user', content: complaint });
+    emitRoundComplete(runtime, message);
+  } else {
+    if (!isReplaced(runtime)) emitPhase(conversationId, 'done');
+    emitDone(message);
+  }
+  // The transcript shows messages in the order in which they are sent, and the note is about the answer.
+  if (note) emitDone(note);
+  if (complaint) return null;
   void fireHooks('agentStop', { conversationId });
   return message;
 }
@@ -55,13 +60,19 @@ async function takesSteer({ runtime, messages, model }: RunningTurn, answer: Mes
   return delivered > 0;
 }
 
-/** Answers the complaint for the model when goals of the task are still open. */
-async function checkFollowThrough(turn: RunningTurn, maxRounds: number): Promise<string | undefined> {
+interface FollowThrough {
+  /** For the model, when goals of the task are still open. */
+  complaint?: string;
+  /** For the user. It is saved, but not sent yet. */
+  note?: Message;
+}
+
+async function checkFollowThrough(turn: RunningTurn, maxRounds: number): Promise<FollowThrough> {
   const { conversationId, correlationId, signal } = turn.runtime;
   try {
     // A plan changes nothing, so the goals wait for the turn that carries it out.
-    if (isPlanModeActive(conversationId)) return undefined;
-    const check = await untilAborted(
+    if (isPlanModeActive(conversationId)) return {};
+    const { complaint, systemNote: content } = await untilAborted(
       runFollowThroughCheck({
         conversationId,
         correlationId,
@@ -72,12 +83,10 @@ async function checkFollowThrough(turn: RunningTurn, maxRounds: number): Promise
       }),
       signal,
     );
-    if (check.systemNote) {
-      emitDone(saveTurnMessage(turn.runtime, { role: 'system', content: check.systemNote, stage: 'system' }));
-    }
-    return check.continue ? check.complaint : undefined;
+    const note = content ? saveTurnMessage(turn.runtime, { role: 'system', content, stage: 'system' }) : undefined;
+    return { complaint, note };
   } catch (error) {
     if (!signal.aborted) console.error('[chat] follow-through failed; settling normally:', error);
-    return undefined;
+    return {};
   }
 }

@@ -1,4 +1,5 @@
 import { chat } from '#bridge';
+import { onPageStarted } from '#platform';
 import { cutText, errorMessage } from '#services/base';
 import { emitChatEvent } from '#services/conversations';
 import { trace } from '#services/db';
@@ -55,20 +56,28 @@ function stream(turn: RunningTurn, tools: ApiTool[]): Promise<Reply & { error?: 
   const { conversationId, correlationId, signal } = turn.runtime;
   const request = { provider: turn.descriptor.provider, sendsTools: tools.length > 0 };
   let retried = false;
-  const relay = (event: typeof chat.onChunk) => (content: string) => {
-    emitChatEvent(event, { conversationId, content, ...(retried && { restart: true }) });
+  const relayed = { onChunk: '', onReasoning: '' };
+  const relay = (event: keyof typeof relayed) => (content: string) => {
+    relayed[event] += content;
+    emitChatEvent(chat[event], { conversationId, content, ...(retried && { restart: true }) });
     retried = false;
   };
-  return new Promise((resolve, reject) => {
+  // A page that is loaded now would show the answer from the middle of a sentence.
+  const stopRepeating = onPageStarted(() => {
+    emitChatEvent(chat.onChunk, { conversationId, content: relayed.onChunk, restart: true });
+    emitChatEvent(chat.onReasoning, { conversationId, content: relayed.onReasoning });
+  });
+  const reply = new Promise<Reply & { error?: string }>((resolve, reject) => {
     chatStream(
       toAcceptableMessages(turn.messages, request),
       turn.model,
       tools,
       {
-        onChunk: relay(chat.onChunk),
-        onReasoning: relay(chat.onReasoning),
-        onRetry: () => {
+        onChunk: relay('onChunk'),
+        onReasoning: relay('onReasoning'),
+        onRetry() {
           retried = true;
+          relayed.onChunk = relayed.onReasoning = '';
         },
         onVitals: (vitals) => emitChatEvent(chat.onStreamingVitals, { conversationId, ...vitals }),
         onDone: (content, toolCalls = [], reasoning) => resolve({ content, toolCalls, reasoning }),
@@ -79,6 +88,7 @@ function stream(turn: RunningTurn, tools: ApiTool[]): Promise<Reply & { error?: 
       { correlationId, conversationId, purpose: 'main' },
     ).catch(reject);
   });
+  return reply.finally(stopRepeating);
 }
 
 function reportBrokenStream({ runtime, model, round }: RunningTurn, error: string, partial: Reply): void {

@@ -47,6 +47,8 @@ describe('the verdict', () => {
     shell('cat my\\ dir/odd.c'),
     shell('cat ~/.config/app/a.c'),
     shell('cat $HOME/a.c'),
+    shell('cat README.md # not missing.txt'),
+    shell('type python3.11'),
     shell('cat a.c ../README.md', 'src'),
     patch(update('README.md', '-one', '+1'), update('README.md', ' 1', '-two')),
     patch(update('src/tabs.c', ' if (a) {', '-\tb();')),

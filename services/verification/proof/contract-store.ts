@@ -2,17 +2,17 @@
 
 import { type ChangeContract, type ChangeContractFilter, CONTRACT_LISTS, type Fields } from '#bridge';
 import { perRun } from '#platform';
-import { errorMessage, listOf, parseJson } from '#services/base';
-import { isDbUnavailableError, trackDatabaseLoss } from '#services/db';
+import { listOf, parseJson } from '#services/base';
+import { trackDatabaseLoss } from '#services/db';
 import { insertRow, selectRows, updateRow } from './rows';
 
 const TABLE = 'change_contracts';
 
-const database = trackDatabaseLoss();
+const database = trackDatabaseLoss('change-contract-store');
 const memory = perRun(() => new Map<string, ChangeContract>());
 
 export function insertContract(contract: ChangeContract): void {
-  withFallback(
+  database.attempt(
     () => insertRow(TABLE, contract),
     () => {
       if (memory().has(contract.id)) throw new Error(`change contract ${JSON.stringify(contract.id)} already exists`);
@@ -22,7 +22,7 @@ export function insertContract(contract: ChangeContract): void {
 }
 
 export function replaceContract(contract: ChangeContract): void {
-  withFallback(
+  database.attempt(
     () => updateRow(TABLE, contract.id, contract),
     () => {
       if (!memory().has(contract.id)) throw contractNotFound(contract.id);
@@ -54,7 +54,7 @@ function selectContracts(where: { [Field in keyof ChangeContract]?: string | str
     Object.entries(where).every(
       ([field, wanted]) => !wanted?.length || [wanted].flat().includes(contract[field as 'id']),
     );
-  return withFallback(
+  return database.attempt(
     () => selectRows(TABLE, { where, time: 'updatedAt', limit }).map(toContract),
     () => {
       const found = [...memory().values()].filter(matches).sort((a, b) => b.updatedAt - a.updatedAt);
@@ -67,18 +67,4 @@ function toContract(row: Fields): ChangeContract {
   const texts = (json: unknown) => listOf(parseJson(String(json))).filter((item) => typeof item === 'string');
   const lists = Object.fromEntries(CONTRACT_LISTS.map((field) => [field, texts(row[field])]));
   return { ...row, ...lists, implicit: row.implicit === 1 } as ChangeContract;
-}
-
-function withFallback<T>(inDatabase: () => T, inMemory: () => T): T {
-  if (database.isLost()) return inMemory();
-  try {
-    return inDatabase();
-  } catch (error) {
-    if (!isDbUnavailableError(error)) throw error;
-    database.markLost();
-    console.warn(
-      `[change-contract-store] persistence unavailable, falling back to memory: ${errorMessage(error) || 'unknown'}`,
-    );
-    return inMemory();
-  }
 }

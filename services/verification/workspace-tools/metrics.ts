@@ -11,8 +11,8 @@ const COMMAND_KINDS = {
   smoke: /smoke/i,
 };
 
-const VITEST_SUMMARY = /Tests\s+(\d+)\s+passed(?:\s+\|\s+(\d+)\s+skipped)?(?:\s+\|\s+(\d+)\s+failed)?/i;
-const JEST_SUMMARY = /Tests:\s+(?:(\d+)\s+failed,\s+)?(?:(\d+)\s+skipped,\s+)?(\d+)\s+passed/i;
+/** Vitest and Jest both end with such a line. What they count stands in any order, and what is 0 is left out. */
+const TEST_SUMMARY = /\bTests:?\s+(\d+\s+(?:passed|failed|skipped|todo)\b.*)/i;
 /** Without the look behind, a long row of digits would be read again from each of them. */
 const ESLINT_SUMMARY = /(?<!\d)(\d+)\s+problems?\s+\((\d+)\s+errors?,\s+(\d+)\s+warnings?\)/i;
 
@@ -24,18 +24,24 @@ export function parseVerificationMetrics(
   command: string,
   { stdout, stderr, exitCode }: Pick<ShellResult, 'stdout' | 'stderr' | 'exitCode'>,
 ) {
-  function counts(summary: RegExp, ...names: string[]) {
-    const match = summary.exec(`${stdout}\n${stderr}`);
-    return match ? Object.fromEntries(names.map((name, index) => [name, Number(match[index + 1] ?? 0)])) : undefined;
-  }
-
+  const output = `${stdout}\n${stderr}`;
+  const [, tests] = TEST_SUMMARY.exec(output) ?? [];
+  const [, problems, errors, warnings] = ESLINT_SUMMARY.exec(output) ?? [];
   const ok = exitCode === 0;
   const found = {
-    tests: counts(JEST_SUMMARY, 'failed', 'skipped', 'passed') ?? counts(VITEST_SUMMARY, 'passed', 'skipped', 'failed'),
-    eslint: counts(ESLINT_SUMMARY, 'problems', 'errors', 'warnings'),
+    tests: tests && {
+      passed: countOf('passed', tests),
+      skipped: countOf('skipped', tests),
+      failed: countOf('failed', tests),
+    },
+    eslint: problems && { problems: Number(problems), errors: Number(errors), warnings: Number(warnings) },
     typescript: /tsc/i.test(command) ? { project: /\s-p\s+(\S+)/i.exec(command)?.[1], ok } : undefined,
     build: /build/i.test(command) ? { ok } : undefined,
   };
   const metricsParseStatus = Object.values(found).some(Boolean) ? 'ok' : 'partial';
   return { commandKind: commandKind(command), exitCode, metricsParseStatus, ...found };
+}
+
+function countOf(outcome: string, summary: string): number {
+  return Number(new RegExp(`(?<!\\d)(\\d+)\\s+${outcome}`, 'i').exec(summary)?.[1] ?? 0);
 }

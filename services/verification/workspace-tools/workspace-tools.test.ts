@@ -90,6 +90,11 @@ describe('the commands', () => {
       { commandKind: 'test', tests: { passed: 5, skipped: 0, failed: 2 } },
     ],
     [
+      'npx vitest run',
+      'Test Files  1 failed | 2 passed (3)\n     Tests  2 failed | 1 skipped (3)',
+      { commandKind: 'test', tests: { passed: 0, skipped: 1, failed: 2 } },
+    ],
+    [
       'npm run lint',
       '12 problems (1 error, 11 warnings)',
       { commandKind: 'lint', eslint: { problems: 12, errors: 1, warnings: 11 } },

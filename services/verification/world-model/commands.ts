@@ -3,14 +3,15 @@
 
 const words = (list: string) => new Set(list.split(/\s+/));
 
-const SIMPLE_READ_HEADS = words('cat type head tail get-content gc');
+/** Without `type`, which tells in most shells what a command is. */
+const SIMPLE_READ_HEADS = words('cat head tail get-content gc');
 const LISTING_HEADS = words('ls dir tree get-childitem gci');
 const SEARCH_HEADS = words('grep rg egrep fgrep findstr select-string');
 const READ_HEADS = new Set([
   ...SIMPLE_READ_HEADS,
   ...LISTING_HEADS,
   ...SEARCH_HEADS,
-  ...words('less more wc stat file od hexdump test-path diff cmp md5sum sha1sum sha256sum nl strings'),
+  ...words('type less more wc stat file od hexdump test-path diff cmp md5sum sha1sum sha256sum nl strings'),
 ]);
 const READ_ONLY_HEADS = new Set([...READ_HEADS, ...words('cd pwd echo printf which')]);
 const WRITE_HEADS = words(`tee touch mkdir rm del rmdir mv move cp copy ln truncate remove-item ri copy-item move-item
@@ -26,7 +27,8 @@ const GIT_WRITE_SUBCOMMANDS = words(
 const SEPARATOR = /(?<!["'])(?:&&|\|\||[\n;]|(?<!\|)\|(?!\|))(?!["'])/;
 const REDIRECTION = /(?<!>)>>?(?!>)\s*([^\s;|&]+)/;
 const CHAINS_OR_REDIRECTS = /[;|&\n>]/;
-const EXPANDS = /[*?[{~$(<`]/;
+/** Something that the shell replaces or, after a "#", ignores. */
+const EXPANDS = /[*?[{~$(<`#%]/;
 /** Bare or quoted as a whole. Any other word is a piece of a name that the shell puts together. */
 const WHOLE_WORD = /^([^"']*[^"'\\]|"[^"']*"|'[^"']*')$/;
 const QUOTED = /'[^']*'|"(?:\\.|[^"\\])*"|\\./gs;

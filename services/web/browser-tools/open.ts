@@ -7,7 +7,7 @@ import { failure } from './answers';
 /** Bounds the whole call: a server may stay silent, and a body may never end. */
 const NAV_TIMEOUT_MS = 15_000;
 
-export interface OpenArgs {
+interface OpenArgs {
   url?: string;
   new_tab?: boolean;
 }

@@ -37,7 +37,7 @@ interface FrontendQaCheck {
   details?: string;
 }
 
-export interface FrontendQaReport {
+interface FrontendQaReport {
   status: 'passed' | 'needs_review' | 'failed';
   requestedUrl: string;
   finalUrl?: string;

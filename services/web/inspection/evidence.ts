@@ -6,7 +6,8 @@ import type { AnnotationInput, ScreenshotAnnotation, ScreenshotEvidence } from '
 import { perRun } from '#platform';
 import { asString, strictClock, userDataPath } from '#services/base';
 import { boundedText } from '../observer/redact';
-import type { Caller, TabArgs } from '../sessions/commands';
+import { developerTab } from '../sessions/adapter';
+import { ANSWER_TIMEOUT_MS, type Caller, type TabArgs } from '../sessions/commands';
 import { attach, readSteadily } from './page';
 
 const MAX_SCREENSHOT_BYTES = 15 * 1024 * 1024;
@@ -25,10 +26,10 @@ export async function captureAnnotatedScreenshot(
 ): Promise<ScreenshotEvidence> {
   const page = attach(args, caller);
   const annotations = (args.annotations ?? []).slice(0, MAX_ANNOTATIONS).map(toAnnotation);
-  const { targetId, url, data } = await readSteadily(page, () =>
-    page.send('Page.captureScreenshot', { format: 'png', fromSurface: true, captureBeyondViewport: false }),
-  );
-  const png = Buffer.from(data, 'base64');
+  const { view } = developerTab(page.targetId);
+  const { targetId, url, png } = await readSteadily(page, async () => ({
+    png: await view.capturePng({ timeoutMs: ANSWER_TIMEOUT_MS }),
+  }));
   if (png.length === 0) throw new Error('CDP returned an empty screenshot');
   if (png.length > MAX_SCREENSHOT_BYTES) throw new Error(`Screenshot exceeded ${MAX_SCREENSHOT_BYTES} bytes`);
 

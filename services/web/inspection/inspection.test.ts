@@ -96,7 +96,12 @@ test('the probes pass the browser’s check for side effects, and a screenshot i
 });
 
 test('an answer is thrown away when the page has moved, or the site has lost its trust meanwhile', async () => {
-  after('Page.captureScreenshot', () => tab.view.load(`${site.origin}/next`));
+  const { capturePng } = tab.view;
+  vi.spyOn(tab.view, 'capturePng').mockImplementation(async (options) => {
+    const png = await capturePng(options);
+    await tab.view.load(`${site.origin}/next`);
+    return png;
+  });
   await expect(use('screenshot_annotate')).rejects.toThrow('navigated during inspection; evidence was discarded');
   expect(listEvidence('tab-1')).toEqual([]);
 

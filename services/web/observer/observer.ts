@@ -41,7 +41,7 @@ interface NetworkArgs extends ListArgs {
   mime_type?: string;
 }
 
-export interface ObservationPage<Entry> {
+interface ObservationPage<Entry> {
   targetId: string;
   navigationId: number;
   count: number;

@@ -40,8 +40,8 @@ export function boundedText(text = '', maxLength = 2000): string {
 }
 
 export function redactUrl(address: string): string {
-  if (address.startsWith('data:') || !URL.canParse(address)) return boundedText(address, MAX_URL_LENGTH);
-  const url = new URL(address);
+  const url = address.startsWith('data:') ? null : URL.parse(address);
+  if (!url) return boundedText(address, MAX_URL_LENGTH);
   if (url.username) url.username = REDACTED;
   if (url.password) url.password = REDACTED;
   url.hash &&= redactSensitiveText(url.hash);

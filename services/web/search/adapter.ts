@@ -18,7 +18,7 @@ export interface WebSearchResult {
   date?: string;
 }
 
-export interface ImageSearchResult {
+interface ImageSearchResult {
   title: string;
   thumbnail_url: string;
   source_url: string;

@@ -13,11 +13,7 @@ export function developerTab(tabId?: string, owner?: TabOwner): BrowserTab {
   return tab;
 }
 
-export function attachBrowserDeveloperSession(
-  tabId?: string,
-  signal?: AbortSignal,
-  owner?: TabOwner,
-): CdpSessionSnapshot {
+function attachBrowserDeveloperSession(tabId?: string, signal?: AbortSignal, owner?: TabOwner): CdpSessionSnapshot {
   const { id, view } = developerTab(tabId, owner);
   assertBrowserDeveloperUrlAllowed(view.url());
   return browserCdpSessions.attach({ id, debugger: view.debugger }, { signal });

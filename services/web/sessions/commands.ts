@@ -6,7 +6,7 @@ import { browserDeveloperCdpAdapter } from './adapter';
 type Commands = ProtocolMapping.Commands;
 
 /** A page answers nothing while its own script runs, a dialog is open, or the next document is awaited. */
-const ANSWER_TIMEOUT_MS = 15_000;
+export const ANSWER_TIMEOUT_MS = 15_000;
 
 export interface TabArgs {
   /** Without it, the caller's active tab. */

@@ -9,7 +9,7 @@ import { assertDeveloperMode } from './site-policy';
 /** Tried in this order. No version means the browser's newest. */
 const DEFAULT_CDP_PROTOCOL_VERSIONS = ['1.3', undefined];
 
-export interface CdpTarget {
+interface CdpTarget {
   /** The tab's id. */
   id: string;
   debugger: ProtocolDebugger;

@@ -2,12 +2,12 @@
 
 import type { BrowserDeveloperSitePolicy, SitePolicyResolution } from '#bridge';
 import { patchSettings, readSetting } from '#services/settings';
+import { isWebUrl } from '../net/guard';
 
 /** Scheme, host and port of a web address, which all pages of a site share. Other addresses have none. */
 export function canonicalBrowserOrigin(url: string): string | null {
-  if (!URL.canParse(url)) return null;
-  const { protocol, origin } = new URL(url);
-  return protocol === 'http:' || protocol === 'https:' ? origin.toLowerCase() : null;
+  const parsed = URL.parse(url);
+  return parsed && isWebUrl(parsed) ? parsed.origin.toLowerCase() : null;
 }
 
 export function developerModeEnabled(): boolean {

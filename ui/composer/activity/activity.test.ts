@@ -26,7 +26,10 @@ test('three like calls fold into a group, and a failed one stands open until the
   for (const id of 'abc') await end(id, 'Text');
   await end('d', 'No such file', 'error');
   await end('hidden', '');
-  await button('Tool activity').filter({ hasText: '4 activities' }).getByLabel('tool error').click();
+  await button(/^Tool activity/)
+    .filter({ hasText: '4 activities' })
+    .getByLabel('tool error')
+    .click();
 
   await headers(/3 calls.*62m 3s/, false).waitFor();
   await shown('No such file');
@@ -41,7 +44,7 @@ test('three agents of one role are three rows, before and after the result', asy
   const { start, end } = await openTask();
   const agents = Array(3).fill({ role: 'researcher' });
   await start('run', 'multi_agent_run', { args: { tasks: agents } });
-  await button('Tool activity').click();
+  await button(/^Tool activity/).click();
   await expect.poll(() => headers(/running RESEARCHER/).count()).toBe(3);
 
   await end('run', JSON.stringify({ results: agents.with(1, { role: 'researcher', error: 'Timed out' }) }));
@@ -61,7 +64,7 @@ test('results of the wrong shape break neither a card nor the composer', async (
       await end(tool + result, result);
     }
   }
-  await button('Tool activity').click();
+  await button(/^Tool activity/).click();
   await expect.poll(() => popover().locator('[data-tool-call-id]').count()).toBe(9);
   await press('Escape');
   await ready();
@@ -75,7 +78,7 @@ test("a proposal's edit survives scrolling, and its buttons leave the draft alon
   await start('patch', 'pr_patch_propose');
   await end('patch', JSON.stringify({ id: 'p1', status: 'pending', patch: '+old' }));
   for (let n = 0; n < 60; n++) await start(`${n}`, `tool_${n}`);
-  await button('Tool activity').click();
+  await button(/^Tool activity/).click();
   await popover().getByRole('textbox', { name: 'Patch proposal' }).fill('+new');
   await popover().hover();
   await view.page.mouse.wheel(0, 10_000);
@@ -95,7 +98,7 @@ test("a proposal's edit survives scrolling, and its buttons leave the draft alon
 test('a history that cannot be read says so, and can be read again', async () => {
   view.refuseNext(tools.getCallsForConversation, 'The ledger is locked');
   await openTask();
-  await button('Tool activity').click();
+  await button(/^Tool activity/).click();
   await shown('No turn activity in this conversation yet.');
   await button('Retry history').click();
   await popover().getByRole('alert').waitFor({ state: 'detached' });

@@ -30,6 +30,7 @@ export function ToolActivityChip() {
   const calls = useMemo(() => toolCalls.filter((call) => !call.transcriptHidden), [toolCalls]);
   const followUps = useMemo(() => presentFollowUpActivity(records), [records]);
   const count = calls.length + followUps.length;
+  const summary = `${count} ${count === 1 ? 'activity' : 'activities'}`;
   const { tone, dot } = STATES[activityState(calls, followUps, loading || error !== null)];
 
   return (
@@ -40,7 +41,7 @@ export function ToolActivityChip() {
         plain
         tone={tone}
         caret="up"
-        aria-label="Tool activity"
+        aria-label={`Tool activity: ${summary}`}
         aria-haspopup="dialog"
         aria-expanded={open}
         title={
@@ -51,7 +52,7 @@ export function ToolActivityChip() {
         onClick={() => setOpen(!open)}
       >
         <StatusDot {...dot} />
-        {count} {count === 1 ? 'activity' : 'activities'}
+        {summary}
       </Button>
       <PopoverMenu
         open={open}

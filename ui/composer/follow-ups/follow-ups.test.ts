@@ -111,7 +111,7 @@ test('a steer waits in a card until the running turn takes it in', async () => {
   await holds('');
   finish();
   await card.waitFor({ state: 'detached' });
-  await button('Tool activity').click();
+  await button(/^Tool activity/).click();
   await shown('Steering delivered');
   expect(await userTexts(id)).toEqual(['Go', 'Use tabs']);
 });

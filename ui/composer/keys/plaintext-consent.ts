@@ -1,7 +1,7 @@
 import { confirmAction } from '#ui/kit';
 import { request } from '#ui/state';
 
-export const PLAINTEXT_CONSENT_PROMPT =
+const PLAINTEXT_CONSENT_PROMPT =
   'Encryption is unavailable on this system. Your key will be stored as plaintext on disk (userData/keys.json). ' +
   'Once you grant consent it applies for the rest of this Oskavel session. Continue?';
 

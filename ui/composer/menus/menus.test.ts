@@ -4,7 +4,7 @@ import { useComposerView } from '../input/fixtures/composer-view';
 
 const { view, open, newTask, button, shown, type, press, holds } = useComposerView();
 const toggle = (name: string) => view.page.getByRole('menuitemcheckbox', { name });
-const showsMode = (mode: string) => expect.poll(() => button('Working mode').innerText()).toBe(mode);
+const showsMode = (mode: string) => button(`Working mode: ${mode}`).waitFor();
 
 test('Escape closes each menu, gives the focus back and leaves the turn running', async () => {
   await open(await newTask());
@@ -13,7 +13,7 @@ test('Escape closes each menu, gives the focus back and leaves the turn running'
   await press('Enter');
   await view.page.getByText('Working', { exact: true }).first().waitFor();
 
-  for (const name of ['Default permissions', 'Working mode', 'Model: Scripted', 'Add']) {
+  for (const name of ['Default permissions', 'Working mode: Chat', 'Model: Scripted', 'Add']) {
     await button(name).click();
     await view.page.getByRole('menu').waitFor();
     await press('Escape');
@@ -35,7 +35,7 @@ test('Escape closes each menu, gives the focus back and leaves the turn running'
 test('plan mode is a flag before there is a task, and then the task’s own', async () => {
   const task = await newTask();
   await open();
-  await button('Working mode').click();
+  await button(/^Working mode/).click();
   await toggle('Coding').click();
   await showsMode('Coding');
   await expect.poll(() => view.sent(settings.set)).toEqual([[{ agenticCodingMode: true }]]);
@@ -44,7 +44,7 @@ test('plan mode is a flag before there is a task, and then the task’s own', as
   expect(view.sent(plan.enterMode)).toEqual([]);
 
   await open(task);
-  await button('Working mode').click();
+  await button(/^Working mode/).click();
   const held = view.holdNext(plan.enterMode);
   await toggle('Plan before editing').dblclick();
   await held.arrived;

@@ -9,6 +9,7 @@ export function WorkingModeMenu() {
   const isCoding = useSettingsStore((state) => state.settings.agenticCodingMode);
   const taskPlan = usePlanMode();
   const isPlanning = useUiStore((state) => state.planMode) || taskPlan.active;
+  const mode = isPlanning ? 'Plan' : isCoding ? 'Coding' : 'Chat';
   const [isChanging, setChanging] = useState(false);
   const openCodingSettings = menu.closeAnd(() => useUiStore.getState().openSettings('agenticCoding'));
 
@@ -23,8 +24,8 @@ export function WorkingModeMenu() {
 
   return (
     <>
-      <Button {...menu.button} size="sm" caret="down" aria-label="Working mode">
-        {isPlanning ? 'Plan' : isCoding ? 'Coding' : 'Chat'}
+      <Button {...menu.button} size="sm" caret="down" aria-label={`Working mode: ${mode}`}>
+        {mode}
       </Button>
       <PopoverMenu {...menu.popover} ariaLabel="Working mode" width={240}>
         <CodingModeToggle isOn={isCoding} onConfigure={openCodingSettings} />

@@ -8,7 +8,7 @@ const SAFE_RASTER_MIME_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 
 
 const AUTH_TONES: Partial<Record<McpAuthStatus, Tone>> = { connected: 'success', error: 'error', expired: 'error' };
 
-export type McpPreviewItem = { uri: string; mimeType: string } & (
+type McpPreviewItem = { uri: string; mimeType: string } & (
   | { kind: 'text'; text: string }
   | { kind: 'image'; dataUrl: string }
   | { kind: 'metadata'; byteEstimate: number }

@@ -23,7 +23,7 @@ export function validateDraft(fields: Partial<Record<RequiredField, string>>): s
   return REQUIRED_FIELDS.filter((field) => fields[field]?.trim() === '').map((field) => `${field} is required`);
 }
 
-export function parseAllowedTools(text: string): string[] {
+function parseAllowedTools(text: string): string[] {
   return text
     .split(/[\n,]/)
     .map((tool) => tool.trim())

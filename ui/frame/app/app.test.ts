@@ -22,6 +22,7 @@ import {
   windowControls,
 } from '#bridge';
 import { FRAME } from '#tests/program';
+import { hold } from '#tests/view';
 import { useFrameView } from './fixtures/frame-view';
 
 const { view, open, rest, newTask, startTurn, askApproval, askQuestion, button, dialog, toasts } = useFrameView();
@@ -180,6 +181,18 @@ describe('Escape', () => {
     await keyboard.press('Control+b');
     await search.waitFor({ state: 'detached' });
   });
+});
+
+test('a page that is loaded in mid-answer shows the answer from its beginning', async () => {
+  const [task, reloaded] = [await newTask(), hold()];
+  view.provider.script(['One ', 'two ', reloaded, 'three']);
+  await open(task);
+  await startTurn(task);
+  await text('One two').waitFor();
+  await open(task);
+  await text('One two').waitFor();
+  reloaded.release();
+  await text('One two three').waitFor();
 });
 
 test('the tray, the copy shortcut and a new memory reach their stores', async () => {

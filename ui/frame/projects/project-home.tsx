@@ -8,11 +8,11 @@ import { projectName } from './names';
 import styles from './project-home.module.css';
 
 /** One project with its tasks, over the main window. */
-export function ProjectHome({ projectId, onClose }: { projectId: string | null; onClose(): void }) {
+export function ProjectHome({ projectId, onClose }: { projectId: string; onClose(): void }) {
   const project = useProjectsStore((store) => store.projects.find(({ id }) => id === projectId));
 
   useEffect(() => {
-    if (projectId) useProjectsStore.getState().selectProject(projectId);
+    void useProjectsStore.getState().selectProject(projectId);
   }, [projectId]);
 
   if (project) return <Home project={project} onClose={onClose} />;

@@ -37,7 +37,7 @@ function ProjectShortcut({ project }: { project: Project }) {
   }
 
   async function confirmAndArchive() {
-    if (await confirmAction(`Archive "${name}"? Tasks are retained.`)) await store.archiveProject(id, true);
+    if (await confirmAction(`Archive "${name}"? Tasks are retained.`)) await store.archiveProject(id);
   }
 
   const actions: RowAction[] = [

@@ -1,14 +1,14 @@
 // What the user does outside the window: in the tray, with a global shortcut, on a system notification.
 
 import type { NotificationClick, Off } from '#bridge';
-import { requestOrToast, toast, useChatStore, useUiStore } from '#ui/state';
+import { commandById, executeCommand, requestOrToast, toast, useChatStore, useUiStore } from '#ui/state';
 
 const TASK_LINK = /^(?:conversation:|oskavel:\/\/conversation\/)(.+)$/;
 
 export function wireDesktop(): Off[] {
   const { notifications, shortcuts, tray } = window.api;
   return [
-    tray.onNewConversation(() => void useChatStore.getState().createConversation()),
+    tray.onNewConversation(() => void executeCommand(commandById('task.new'))),
     shortcuts.onCopyLastAssistant(copyLastAnswer),
     notifications.onClicked(openLinkedTask),
   ];

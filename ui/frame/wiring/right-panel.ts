@@ -16,12 +16,12 @@ export function wireRightPanel(): Off[] {
     }),
     useUiStore.subscribe(({ activeTool }, before) => {
       const taskId = openTaskId();
-      if (taskId && activeTool && activeTool !== before.activeTool) autoOpenRightPanel(taskId, `tool:${activeTool}`);
+      if (taskId && activeTool && activeTool !== before.activeTool) autoOpenRightPanel(taskId);
     }),
     usePlanStore.subscribe(({ planModeActive }, before) => {
       const taskId = openTaskId();
       if (!taskId || !planModeActive || before.planModeActive) return;
-      autoOpenRightPanel(taskId, 'plan:gated');
+      autoOpenRightPanel(taskId);
       revealTool('plan');
     }),
   ];

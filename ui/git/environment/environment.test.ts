@@ -149,39 +149,11 @@ test('a worktree gets a task, and is removed only with a warning and while that 
   expect(existsSync(join(real, 'side'))).toBe(false);
 });
 
-test('Escape closes only what lies on top of the drawer, and a turn locks the branch and the commit', async () => {
+test('a turn locks the branch and the commit', async () => {
   const repo = createRepository({ a: '' });
   repo.write({ a: 'changed' });
-  repo.git('worktree', 'add', '--detach', tempFolder());
-  await open((await taskIn(repo.root)).taskId);
-  await view.page.setViewportSize({ width: 800, height: 600 });
-  const overlays = () => view.page.locator('[role=dialog], [role=menu]').count();
-  async function escapeFrom(count: number): Promise<void> {
-    await expect.poll(overlays).toBe(count);
-    await press('Escape');
-    await expect.poll(overlays).toBe(count - 1);
-  }
-
-  await show('environment');
-  for (const row of ['Commit', 'main']) {
-    await button(row).click();
-    await escapeFrom(2);
-  }
-  await escapeFrom(1);
-
+  await open((await taskIn(repo.root)).taskId, 'environment');
+  await expect.poll(() => button('Commit').isEnabled()).toBe(true);
   await startTurn();
-  await context().click();
-  await escapeFrom(1);
-  await show('environment');
   expect([await button('main').isDisabled(), await button('Commit').isDisabled()]).toEqual([true, true]);
-  for (const row of ['Local', 'Connect GitHub…']) {
-    await button(row).click();
-    await escapeFrom(2);
-  }
-  await button('Local').click();
-  await view.page.getByRole('menuitem', { name: 'Worktree manager' }).click();
-  await click('Remove');
-  await escapeFrom(3);
-  await escapeFrom(2);
-  expect([view.sent(turn.interrupt), view.sent(worktree.remove)]).toEqual([[], []]);
 });

@@ -36,6 +36,7 @@ export function TaskContext() {
   const project = projects.find(({ id }) => id === task?.projectId);
   const folderName = cwd.split(/[/\\]/).findLast(Boolean);
   const place = project?.name ?? folderName ?? (loading ? 'Loading context…' : 'Location unavailable');
+  const summary = [place, workModeOf(task), branch && showInvisible(branch)].filter(Boolean).join(' · ');
   const ownFolder = task?.worktreePath ? 'worktree' : project?.path && 'project';
   const folderLocked = isStreaming || busy || Boolean(ownFolder);
   const close = () => setShown(null);
@@ -70,7 +71,7 @@ export function TaskContext() {
         plain
         tone="muted"
         caret="down"
-        aria-label="Task context"
+        aria-label={`Task context: ${summary}`}
         aria-haspopup="dialog"
         aria-expanded={shown === 'details'}
         title={cwd || 'Task location'}

@@ -15,7 +15,7 @@ export interface SourceItem {
   onRemove?(): void;
 }
 
-export type SourceGroups = Record<'files' | 'skills' | 'memory' | 'mcp' | 'github', SourceItem[]>;
+type SourceGroups = Record<'files' | 'skills' | 'memory' | 'mcp' | 'github', SourceItem[]>;
 
 const MEMORY_TITLE_CHARS = 60;
 

@@ -4,31 +4,15 @@ import styles from './diff-hunk.module.css';
 
 const TONES: Record<string, Tone> = { '+': 'success', '-': 'error' };
 
-interface DiffHunkProps {
+interface DiffHunkHeaderProps {
   /** The line that begins with "@@". */
-  header?: string;
-  /** Small buttons for the header. */
+  header: string;
+  /** Small buttons. */
   actions?: ReactNode;
-  /** Lines of a unified diff, each with its sign. */
-  lines: readonly string[];
   className?: string;
 }
 
-/** A diff too long to draw at once is put together from `DiffHunkHeader` and `DiffLine`. */
-export function DiffHunk({ header, actions, lines, className }: DiffHunkProps) {
-  return (
-    <div className={className}>
-      {header && <DiffHunkHeader header={header} actions={actions} />}
-      <div className={styles.lines}>
-        {lines.map((line, index) => (
-          <DiffLine key={index} line={line} />
-        ))}
-      </div>
-    </div>
-  );
-}
-
-export function DiffHunkHeader({ header, actions, className }: Omit<DiffHunkProps, 'lines'>) {
+export function DiffHunkHeader({ header, actions, className }: DiffHunkHeaderProps) {
   return (
     <div className={classes(styles.header, className)}>
       <code className="truncate" title={header}>
@@ -39,6 +23,7 @@ export function DiffHunkHeader({ header, actions, className }: Omit<DiffHunkProp
   );
 }
 
+/** A line of a unified diff, with its sign. */
 export function DiffLine({ line, className, ...rest }: ComponentProps<'div'> & { line: string }) {
   const sign = /^[-+ ]?/.exec(line)?.[0] ?? '';
   return (

@@ -49,7 +49,9 @@ function Toggle({
     <label className={classes(styles.labelled, className)}>
       {input}
       <span>
-        <span id={`${id}-label`}>{label}</span>
+        <span id={`${id}-label`} className={hint ? 'label' : undefined}>
+          {label}
+        </span>
         {hint && (
           <span id={`${id}-hint`} className="hint">
             {hint}

@@ -23,7 +23,7 @@ const ITEMS =
   ':is([role="menuitem"], [role="option"]):not([aria-disabled="true"]), input:not(:disabled), button:not(:disabled)';
 
 /** The elements of a popover that the arrow keys move between. */
-export function focusableItems(popover: Element): HTMLElement[] {
+function focusableItems(popover: Element): HTMLElement[] {
   return [...popover.querySelectorAll<HTMLElement>(ITEMS)];
 }
 

@@ -65,10 +65,6 @@ export function OverlayPortal({ level, children }: { level: Level; children: Rea
   return createPortal(<ParentLevel value={level}>{children}</ParentLevel>, document.body);
 }
 
-export function hasOpenOverlay(): boolean {
-  return useStack.getState().length > 0;
-}
-
 /** Whether the node lies in this overlay or in one above it, such as its submenu. */
 export function liesInOrAbove(ref: Overlay['ref'], node: Node): boolean {
   const stack = useStack.getState();

@@ -45,13 +45,12 @@ export function SectionHeader({
 }
 
 interface DisclosureProps extends Pick<SectionHeaderProps, 'label' | 'icon' | 'trailing' | 'className'> {
-  defaultExpanded?: boolean;
   children: ReactNode;
 }
 
 /** A header that remembers by itself whether it is open. The children are mounted only while it is. */
-export function Disclosure({ defaultExpanded = false, className, children, ...header }: DisclosureProps) {
-  const [expanded, setExpanded] = useState(defaultExpanded);
+export function Disclosure({ className, children, ...header }: DisclosureProps) {
+  const [expanded, setExpanded] = useState(false);
   return (
     <div className={className}>
       <SectionHeader expanded={expanded} onToggle={setExpanded} {...header} />

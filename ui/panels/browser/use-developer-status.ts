@@ -5,7 +5,7 @@ import { request } from '#ui/state';
 /** From the end of one read to the start of the next, so that slow answers do not overtake each other. */
 const READ_PAUSE_MS = 1000;
 
-export type DeveloperAnswer = IpcResult<BrowserDeveloperStatus | { status: BrowserDeveloperStatus }>;
+type DeveloperAnswer = IpcResult<BrowserDeveloperStatus | { status: BrowserDeveloperStatus }>;
 
 /** Follows the developer status of a tab. `act` takes a request that changes it. */
 export function useDeveloperStatus(tabId: string | undefined) {

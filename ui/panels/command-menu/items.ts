@@ -18,7 +18,7 @@ export type Filter = (typeof FILTERS)[number]['value'];
 export const MOST_ITEMS = 120;
 
 /** The items of that kind that contain every word of the query. Those whose label begins with it come first. */
-export function searchCommands(items: readonly AppCommand[], query: string, filter: Filter): AppCommand[] {
+function searchCommands(items: readonly AppCommand[], query: string, filter: Filter): AppCommand[] {
   const wanted = query.trim().toLowerCase();
   const terms = wanted.split(/\s+/);
   const begins = ({ label }: AppCommand) => Number(label.toLowerCase().startsWith(wanted));

@@ -3,7 +3,7 @@ import type { IpcResult, ProjectWalk } from '#bridge';
 import { request, useUiStore } from '#ui/state';
 import { type Source, useSource } from './use-source';
 
-export interface FileIndex extends ProjectWalk {
+interface FileIndex extends ProjectWalk {
   root: string;
 }
 

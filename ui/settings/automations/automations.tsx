@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { Automation } from '#bridge';
-import { Banner, Button, Card, SettingsSection, StateLine, useNow } from '#ui/kit';
+import { Banner, Button, Card, SettingsSection, useNow } from '#ui/kit';
 import { useAutomationsStore } from '#ui/state';
-import { SettingsPage, useSetting } from '../controls';
+import { ListState, SettingsPage, useSetting } from '../controls';
 import { AutomationForm } from './form';
 import { AutomationRow } from './row';
 import { automationDisplayState } from './run-state';
@@ -71,14 +71,12 @@ interface AutomationListProps {
 }
 
 function AutomationList({ firing, onEdit }: AutomationListProps) {
-  const { automations, loading, refresh } = useAutomationsStore();
+  const { automations, loaded, refresh } = useAutomationsStore();
   const [expandedId, setExpandedId] = useState<string>();
   const now = useNow(1000);
   const anyDue = automations.some(
     ({ enabled, retryAt, nextRunAt }) => enabled && (retryAt ?? nextRunAt ?? Infinity) <= now,
   );
-
-  useEffect(() => void refresh(), [refresh]);
 
   // No event tells of a scheduled run, so the list is read again until nothing is due.
   useEffect(() => {
@@ -87,27 +85,34 @@ function AutomationList({ firing, onEdit }: AutomationListProps) {
     return () => clearInterval(timer);
   }, [firing, anyDue, refresh]);
 
-  if (automations.length === 0) {
-    return loading ? (
-      <StateLine state="loading">Loading…</StateLine>
-    ) : (
-      <StateLine>No automations yet. Click + New to schedule a task.</StateLine>
-    );
-  }
+  const empty = automations.length === 0;
   return (
-    <Card density="flush">
-      <ul className="stack" data-gap="0" aria-label="Automations">
-        {automations.map((automation) => (
-          <AutomationRow
-            key={automation.id}
-            automation={automation}
-            expanded={automation.id === expandedId}
-            onExpand={setExpandedId}
-            onEdit={onEdit}
-            {...automationDisplayState(automation, now)}
-          />
-        ))}
-      </ul>
-    </Card>
+    <>
+      <ListState
+        load={refresh}
+        loaded={loaded}
+        empty={empty}
+        loadingText="Loading…"
+        failureText="Could not load the automations."
+      >
+        No automations yet. Click + New to schedule a task.
+      </ListState>
+      {!empty && (
+        <Card density="flush">
+          <ul className="stack" data-gap="0" aria-label="Automations">
+            {automations.map((automation) => (
+              <AutomationRow
+                key={automation.id}
+                automation={automation}
+                expanded={automation.id === expandedId}
+                onExpand={setExpandedId}
+                onEdit={onEdit}
+                {...automationDisplayState(automation, now)}
+              />
+            ))}
+          </ul>
+        </Card>
+      )}
+    </>
   );
 }

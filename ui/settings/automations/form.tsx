@@ -2,8 +2,7 @@ import { type FormEvent, useRef, useState } from 'react';
 import { type Automation, DEFAULT_AUTOMATION_MODEL } from '#bridge';
 import { Button, Card, Checkbox, type Option, Select, TextArea, TextField } from '#ui/kit';
 import { useAutomationsStore } from '#ui/state';
-import { useAction } from '../controls';
-import styles from './automations.module.css';
+import { FieldGrid, useAction } from '../controls';
 import { CronEditor } from './cron-editor';
 import { type AutomationDraft, draftOf, emptyDraft, MIN_INTERVAL_SECONDS, patchOf, timingOf } from './draft';
 
@@ -56,7 +55,7 @@ export function AutomationForm({ stored, onClose }: { stored?: Automation; onClo
       data-gap="12"
       onSubmit={save}
     >
-      <div className={styles.pair}>
+      <FieldGrid>
         <TextField label="Label" placeholder="Friendly name" autoFocus {...bound('label')} />
         <Select
           label="Trigger"
@@ -64,7 +63,7 @@ export function AutomationForm({ stored, onClose }: { stored?: Automation; onClo
           value={triggerKind}
           onChange={(kind) => change({ triggerKind: kind })}
         />
-      </div>
+      </FieldGrid>
       {triggerKind === 'schedule' && <CronEditor ref={triggerField} onValidity={setCronValid} {...bound('cron')} />}
       {triggerKind === 'one_shot' && (
         <TextField

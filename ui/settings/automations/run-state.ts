@@ -44,7 +44,7 @@ export function formatWhen(at: number, now = Date.now()): string {
   return days < 7 ? `${days}d ago` : new Date(at).toLocaleString();
 }
 
-export interface GoalDisplayState {
+interface GoalDisplayState {
   elapsedMs: number;
   tokenPercent: number | null;
   timePercent: number | null;

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { DEFAULT_APP_SETTINGS } from '#bridge';
 import { Checkbox, SettingsSection } from '#ui/kit';
 import { useSkillsStore } from '#ui/state';
 import { SettingsPage, updateSettings, useSetting } from '../controls';
@@ -56,7 +57,7 @@ export function AgenticCodingSettings() {
 
 function selectSkill(id: string, selected: boolean): void {
   void updateSettings(({ agenticCodingSkills }) => {
-    const others = (agenticCodingSkills ?? []).filter((other) => other !== id);
+    const others = (agenticCodingSkills ?? DEFAULT_APP_SETTINGS.agenticCodingSkills).filter((other) => other !== id);
     return { agenticCodingSkills: selected ? [...others, id] : others };
   });
 }

@@ -26,6 +26,11 @@ export function SettingsPage({ title, description, actions, children }: Settings
   );
 }
 
+/** Fields side by side, for as many as there is room. */
+export function FieldGrid({ children }: { children: ReactNode }) {
+  return <div className={styles.fieldGrid}>{children}</div>;
+}
+
 /** A row of a `SettingsSection`. A click anywhere on it works the switch. */
 export function SwitchRow({ label, hint, ...toggle }: ComponentProps<typeof Switch>) {
   return (

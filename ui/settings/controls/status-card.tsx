@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { Card, Link, StatusDot, type Tone } from '#ui/kit';
 import { requestOrToast } from '#ui/state';
 
@@ -43,8 +43,19 @@ export function OutcomeLine({ outcome }: { outcome: Outcome | undefined }) {
   );
 }
 
+interface ExternalLinkProps {
+  url: string;
+  text: string;
+  /** Tells it from like links for screen readers. */
+  about?: string;
+}
+
 /** Opens an address in the system's browser. */
-export function ExternalLink({ url, ...link }: ComponentProps<typeof Link> & { url: string }) {
+export function ExternalLink({ url, text, about }: ExternalLinkProps) {
   const open = () => requestOrToast(window.api.artifact.openExternal(url), 'Could not open the link');
-  return <Link size="sm" title={url} onClick={open} {...link} />;
+  return (
+    <Link size="sm" title={url} aria-label={about && `${text}, ${about}`} onClick={open}>
+      {text}
+    </Link>
+  );
 }

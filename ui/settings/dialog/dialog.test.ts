@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { settings, skills } from '#bridge';
+import { automations, hooks, rag, settings, skills } from '#bridge';
 import { useSettingsView } from '../fixtures/settings-view';
 
 const { view, open, show, dialog, panel, button, field, stored, toasts, focusedName, expectNamedControls } =
@@ -147,6 +147,28 @@ test('on every page each control has a name, and no two buttons share one', asyn
       )
       .toBe(0);
     await expectNamedControls();
+  }
+});
+
+test('a list that could not be loaded says so, and can be asked for again', async () => {
+  function locked(): never {
+    throw new Error('Locked');
+  }
+  for (const [page, lock] of [
+    ['hooks', () => view.answer(hooks.list, locked)],
+    ['automations', () => view.answer(automations.list, locked)],
+    ['library', () => view.answer(rag.collection.list, locked)],
+  ] as const) {
+    const unlock = lock();
+    await open(page);
+    await panel()
+      .getByText(/^Could not load the/)
+      .waitFor();
+    unlock();
+    await button('Retry').click();
+    await panel()
+      .getByText(/^No \w+ .*yet\./)
+      .waitFor();
   }
 });
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { ensurePlaintextConsentIfNeeded } from '#ui/composer';
 import { github, useGitHubStore } from '#ui/git';
 import { Button, SettingsSection } from '#ui/kit';
 import { toast } from '#ui/state';
@@ -13,8 +14,9 @@ export function ConnectPanel({ refresh }: { refresh(): Promise<void> }) {
   const action = useAction();
   const connecting = action.isBusy('connect');
 
-  const connect = () =>
-    action.send('connect', {
+  async function connect() {
+    if (!(await ensurePlaintextConsentIfNeeded())) return;
+    await action.send('connect', {
       request: github.connect,
       failure: 'GitHub connect failed',
       after({ login }) {
@@ -22,6 +24,7 @@ export function ConnectPanel({ refresh }: { refresh(): Promise<void> }) {
         return refresh();
       },
     });
+  }
 
   const switchToCli = () =>
     action.send('cli', {

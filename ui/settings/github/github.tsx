@@ -50,7 +50,7 @@ export function GitHubSettings() {
     <SettingsPage
       title="GitHub"
       description={INTRODUCTION}
-      actions={<ExternalLink url={SETUP_GUIDE}>Setup guide →</ExternalLink>}
+      actions={<ExternalLink url={SETUP_GUIDE} text="Setup guide →" />}
     >
       <AccountCard />
       {connected ? (

@@ -1,8 +1,8 @@
-import { Fragment, useCallback, useEffect, useState } from 'react';
+import { Fragment, useState } from 'react';
 import type { HookRecord } from '#bridge';
-import { Button, Checkbox, ListRow, Segmented, SettingsSection, StateLine } from '#ui/kit';
+import { Button, Checkbox, ListRow, Segmented, SettingsSection } from '#ui/kit';
 import { toast, useHooksStore } from '#ui/state';
-import { SettingsPage } from '../controls';
+import { ListState, SettingsPage } from '../controls';
 import { editorFromHook, emptyEditor, HookEditor, type HookEditorState } from './editor';
 import { EVENT_DESCRIPTIONS, EVENT_OPTIONS } from './events';
 import styles from './hooks.module.css';
@@ -26,7 +26,7 @@ const INTRODUCTION = (
 );
 
 export function HooksSettings() {
-  const hooks = useHooksStore((store) => store.hooks);
+  const { hooks, loaded, load, update, clearLastTest } = useHooksStore();
   // The editor's event is also the one whose hooks are listed.
   const [editor, setEditor] = useState(() => emptyEditor('preToolUse'));
   const { event } = editor;
@@ -34,11 +34,11 @@ export function HooksSettings() {
 
   function open(next: HookEditorState) {
     setEditor(next);
-    useHooksStore.getState().clearLastTest();
+    clearLastTest();
   }
 
   async function toggle({ id }: HookRecord, enabled: boolean) {
-    if (!(await useHooksStore.getState().update(id, { enabled }))) return toast.error('update failed');
+    if (!(await update(id, { enabled }))) return toast.error('update failed');
     setEditor((held) => (held.hookId === id ? { ...held, enabled } : held));
   }
 
@@ -74,7 +74,15 @@ export function HooksSettings() {
             </Button>
           }
         >
-          <LoadState empty={listed.length === 0} />
+          <ListState
+            load={load}
+            loaded={loaded}
+            empty={listed.length === 0}
+            loadingText="Loading..."
+            failureText="Could not load the hooks."
+          >
+            No hooks for this event yet.
+          </ListState>
           {listed.length > 0 && (
             <ul className={styles.list} aria-label={`${event} hooks`}>
               {listed.map((hook) => (
@@ -101,24 +109,5 @@ export function HooksSettings() {
       </div>
       <HookTestRunner key={event} editor={editor} />
     </SettingsPage>
-  );
-}
-
-/** Loads the hooks, and says why none are listed. */
-function LoadState({ empty }: { empty: boolean }) {
-  const loaded = useHooksStore((store) => store.loaded);
-  const [answered, setAnswered] = useState(false);
-  const load = useCallback(async () => {
-    await useHooksStore.getState().load();
-    setAnswered(true);
-  }, []);
-  useEffect(() => void load(), [load]);
-
-  if (loaded) return empty && <StateLine>No hooks for this event yet.</StateLine>;
-  if (!answered) return <StateLine state="loading">Loading...</StateLine>;
-  return (
-    <StateLine state="error" onRetry={load}>
-      Could not load the hooks.
-    </StateLine>
   );
 }

@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react';
 import type { ProviderKeyStatus } from '#bridge';
 import { Button, TextField } from '#ui/kit';
 import { request, toast } from '#ui/state';
-import { ExternalLink, type Outcome, OutcomeLine, StatusCard, useAction } from '../controls';
+import { ExternalLink, type Outcome, OutcomeLine, StatusCard, useAction, useTest } from '../controls';
 import { removeEndpoint, saveAddress } from './endpoints';
 import { KeyForm } from './key-form';
 import { GROUPED_IDS } from './provider-groups';
@@ -15,24 +15,19 @@ interface ProviderProps {
 export function ProviderCard({ provider, refresh }: ProviderProps) {
   const { id, label, docsUrl, hasKey, keyOptional, keyHint } = provider;
   const action = useAction();
-  const [outcome, setOutcome] = useState<Outcome>();
+  const test = useTest(action, () => testKey(provider));
   const custom = !GROUPED_IDS.has(id);
   const usable = hasKey || keyOptional;
   const withoutKey = keyOptional ? (custom ? 'No key needed' : 'Local — no key needed') : 'No key';
   const linkText = keyOptional ? 'Runtime docs →' : 'Get a key →';
 
   function saving(key: string) {
-    setOutcome(undefined);
+    test.clear();
     return {
       request: () => window.api.settings.saveProviderKey(id, key),
       failure: `Failed to save ${id} key`,
       success: `${id} key saved`,
     };
-  }
-
-  async function test() {
-    setOutcome(undefined);
-    setOutcome(await testKey(provider));
   }
 
   function remove() {
@@ -45,13 +40,7 @@ export function ProviderCard({ provider, refresh }: ProviderProps) {
       title={label}
       tone={usable ? 'success' : 'warning'}
       status={hasKey ? 'Stored' : withoutKey}
-      actions={
-        docsUrl && (
-          <ExternalLink url={docsUrl} aria-label={`${linkText}, ${label}`}>
-            {linkText}
-          </ExternalLink>
-        )
-      }
+      actions={docsUrl && <ExternalLink url={docsUrl} text={linkText} about={label} />}
     >
       {!docsUrl && <p className="hint">Custom OpenAI-compatible endpoint</p>}
       {provider.baseUrlConfigurable && <AddressRow provider={provider} refresh={refresh} />}
@@ -72,7 +61,7 @@ export function ProviderCard({ provider, refresh }: ProviderProps) {
           <Button
             variant="secondary"
             aria-label={`Test, ${label}`}
-            onClick={() => action.run('test', test)}
+            onClick={test.run}
             {...action.button('test', usable)}
           >
             Test
@@ -90,7 +79,7 @@ export function ProviderCard({ provider, refresh }: ProviderProps) {
           </Button>
         )}
       </KeyForm>
-      <OutcomeLine outcome={outcome} />
+      <OutcomeLine outcome={test.outcome} />
     </StatusCard>
   );
 }

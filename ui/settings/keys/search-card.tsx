@@ -17,13 +17,7 @@ export function SearchCard({ service, reload }: { service: SearchProviderKeyStat
       title={label}
       tone={hasKey ? 'success' : 'warning'}
       status={hasKey ? 'Stored' : 'No key'}
-      actions={
-        docsUrl && (
-          <ExternalLink url={docsUrl} aria-label={`${linkText}, ${label}`}>
-            {linkText}
-          </ExternalLink>
-        )
-      }
+      actions={docsUrl && <ExternalLink url={docsUrl} text={linkText} about={label} />}
     >
       {TERMS[id] && <p className="hint">{TERMS[id]}</p>}
       <KeyForm

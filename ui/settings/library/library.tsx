@@ -1,7 +1,7 @@
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { Button, SettingsSection, StateLine, TextField, takesKey } from '#ui/kit';
 import { useRagStore } from '#ui/state';
-import { SettingsPage, useAction } from '../controls';
+import { ListState, SettingsPage, useAction } from '../controls';
 import { CollectionList } from './collection-list';
 import { DocumentTable } from './document-table';
 import { EmbedderSelect } from './embedder-select';
@@ -12,7 +12,7 @@ const { loadCollections, createCollection } = useRagStore.getState();
 export function LibraryView() {
   const isEmpty = useRagStore((store) => store.collections.length === 0);
   const activeId = useRagStore((store) => store.activeCollectionId);
-  useEffect(() => void loadCollections(), []);
+  const loaded = useRagStore((store) => store.collectionsLoaded);
 
   return (
     <SettingsPage
@@ -24,7 +24,17 @@ export function LibraryView() {
       </SettingsSection>
       <SettingsSection bare title="Collections">
         <NewCollection />
-        {isEmpty ? <EmptyCollections /> : <CollectionList />}
+        <ListState
+          load={loadCollections}
+          loaded={loaded}
+          empty={isEmpty}
+          loadingText="Loading…"
+          failureText="Could not load the collections."
+        >
+          <p>No collections yet.</p>
+          <p>Create one above to start indexing your files.</p>
+        </ListState>
+        {!isEmpty && <CollectionList />}
         {!isEmpty && !activeId && <StateLine>Select a collection.</StateLine>}
       </SettingsSection>
       {activeId && (
@@ -67,16 +77,5 @@ function NewCollection() {
         + Collection
       </Button>
     </div>
-  );
-}
-
-function EmptyCollections() {
-  const loading = useRagStore((store) => store.collectionsLoading);
-  if (loading) return <StateLine state="loading">Loading…</StateLine>;
-  return (
-    <StateLine>
-      <p>No collections yet.</p>
-      <p>Create one above to start indexing your files.</p>
-    </StateLine>
   );
 }

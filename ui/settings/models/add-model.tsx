@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { CustomModelInput } from '#bridge';
 import { Button, Card, Checkbox, type Option, Select, TextField } from '#ui/kit';
-import { NumberField, useAction, wholeNumber } from '../controls';
+import { FieldGrid, NumberField, useAction, wholeNumber } from '../controls';
 import { reloadModels } from './custom-models';
 import styles from './models.module.css';
 
@@ -64,7 +64,7 @@ export function AddModelForm({ providers }: { providers: Option[] }) {
         ))}
       </div>
       <Select label="Provider" options={providers} value={draft.provider} onChange={(provider) => edit({ provider })} />
-      <div className={styles.pair}>
+      <FieldGrid>
         <TextField
           mono
           label="Model id"
@@ -101,7 +101,7 @@ export function AddModelForm({ providers }: { providers: Option[] }) {
             />
           </div>
         </fieldset>
-      </div>
+      </FieldGrid>
       <div>
         <Button variant="primary" busy={action.anyBusy} disabled={!id || !name} onClick={add}>
           Add model

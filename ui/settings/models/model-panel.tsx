@@ -2,9 +2,17 @@ import { useRef, useState } from 'react';
 import { errorMessage, type IpcResult, type ModelListEntry } from '#bridge';
 import { Button, SettingsSection, Slider, TextArea } from '#ui/kit';
 import { request, toast, useChatStore, useModelStore } from '#ui/state';
-import { NumberField, type Outcome, OutcomeLine, useAction, useSetting, wholeNumber } from '../controls';
+import {
+  FieldGrid,
+  NumberField,
+  type Outcome,
+  OutcomeLine,
+  useAction,
+  useSetting,
+  useTest,
+  wholeNumber,
+} from '../controls';
 import { DEFAULT_MODEL_CONFIG, writeConfig } from './model-config';
-import styles from './models.module.css';
 
 /** Each write rewrites the whole settings file and is logged, so a text is stored when the typing pauses. */
 const TYPING_PAUSE_MS = 500;
@@ -17,7 +25,7 @@ export function ModelPanel({ model }: { model: ModelListEntry }) {
   return (
     <SettingsSection title={<span className="break">{model.name}</span>}>
       <div key={id} className="stack" data-gap="12">
-        <div className={styles.pair}>
+        <FieldGrid>
           <Slider
             label={`Temperature (${temperature.toFixed(2)})`}
             {...{ min: 0, max: 2, step: 0.05 }}
@@ -30,7 +38,7 @@ export function ModelPanel({ model }: { model: ModelListEntry }) {
             value={topP}
             onChange={(topP) => writeConfig(id, { topP })}
           />
-        </div>
+        </FieldGrid>
         <NumberField<number | null>
           label="Max tokens (blank = model default)"
           placeholder="Unlimited"
@@ -79,8 +87,8 @@ function OverrideField({ stored, onCommit }: { stored: string; onCommit(text: st
 
 function ModelActions({ model: { id, name } }: { model: ModelListEntry }) {
   const isDefault = useModelStore((state) => state.activeModel === id);
-  const [testStatus, setTestStatus] = useState<Outcome>();
   const action = useAction();
+  const test = useTest(action, () => testModel(id, name));
 
   async function setDefault() {
     try {
@@ -91,28 +99,24 @@ function ModelActions({ model: { id, name } }: { model: ModelListEntry }) {
     }
   }
 
-  async function test() {
-    setTestStatus(undefined);
-    const result = await timeOneTurn(id);
-    if (result.success) toast.success(`${name} responded in ${result.data} ms`);
-    else toast.error(`Model test failed: ${result.error}`);
-    setTestStatus({
-      ok: result.success,
-      text: result.success ? `Responded in ${result.data} ms` : `Error: ${result.error}`,
-    });
-  }
-
   return (
     <div className="inline wrap">
       <Button variant="secondary" disabled={isDefault} onClick={() => action.run('default', setDefault)}>
         Set as default
       </Button>
-      <Button variant="secondary" busy={action.isBusy('test')} onClick={() => action.run('test', test)}>
+      <Button variant="secondary" busy={action.isBusy('test')} onClick={test.run}>
         {action.isBusy('test') ? 'Testing...' : 'Test model'}
       </Button>
-      <OutcomeLine outcome={testStatus} />
+      <OutcomeLine outcome={test.outcome} />
     </div>
   );
+}
+
+async function testModel(id: string, name: string): Promise<Outcome> {
+  const result = await timeOneTurn(id);
+  if (result.success) toast.success(`${name} responded in ${result.data} ms`);
+  else toast.error(`Model test failed: ${result.error}`);
+  return { ok: result.success, text: result.success ? `Responded in ${result.data} ms` : `Error: ${result.error}` };
 }
 
 /** Runs a turn in a throwaway task, and answers its milliseconds. */

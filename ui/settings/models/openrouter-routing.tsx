@@ -1,8 +1,7 @@
 import { type ComponentProps, useEffect, useState } from 'react';
 import { Select, SettingsSection, TextArea } from '#ui/kit';
 import { useProvidersStore } from '#ui/state';
-import { useSetting } from '../controls';
-import styles from './models.module.css';
+import { FieldGrid, useSetting } from '../controls';
 
 const SORTS = [
   { value: 'default', label: 'default (OpenRouter chooses)' },
@@ -38,7 +37,7 @@ export function OpenRouterRoutingSettings() {
             Add an OpenRouter key on the API Keys tab to edit routing.
           </p>
         )}
-        <div className={styles.pair}>
+        <FieldGrid>
           <LinesField
             setting="openrouterFallbacks"
             label="Fallback model ids (one per line)"
@@ -61,7 +60,7 @@ export function OpenRouterRoutingSettings() {
             rows={2}
             disabled={disabled}
           />
-        </div>
+        </FieldGrid>
       </div>
     </SettingsSection>
   );

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { events, github, permissions, plan } from '#bridge';
+import { events, github, permissions, plan, settings } from '#bridge';
 import { CLIENT, TOKEN, useGitHub } from '#tests/github';
 import { useSettingsView } from '../fixtures/settings-view';
 
@@ -119,7 +119,9 @@ test('a GitHub client is saved unseen, and a repaired sign-in counts its reposit
   await view.inBackEnd(({ settings }, token) => settings.setKey('github-access-token', token), TOKEN);
   await button('Refresh').click();
   await shows('2 repos visible to this token');
-  await panel().locator('img[src^="data:image/png"]').waitFor();
+  // On a busy machine the picture can miss its time limit. The next refresh asks for it again.
+  const avatar = panel().locator('img[src^="data:image/png"]');
+  while (!(await avatar.isVisible())) await button('Refresh').click();
   await expectNamedControls();
 
   await button('Browse pull requests').click();
@@ -128,6 +130,11 @@ test('a GitHub client is saved unseen, and a repaired sign-in counts its reposit
   await button('Disconnect').click();
   await answer('Disconnect GitHub?');
   await shows('Not connected');
+  // Consent ends with the program. Without it, a sign-in would go through the browser and then fail.
+  view.answer(settings.hasPlaintextConsent, () => false);
+  await button('Connect with your OAuth App').click();
+  await answer('Encryption is unavailable', 'Cancel');
+  expect(view.sent(github.connect)).toEqual([]);
   await button('Replace').click();
   expect(await field('OAuth App Client Secret').inputValue()).toBe('');
 });

@@ -20,6 +20,7 @@ import {
   StatusCard,
   useAction,
   useLoaded,
+  useTest,
 } from '../controls';
 
 type Provider = FinanceProvider | WeatherProvider;
@@ -84,14 +85,14 @@ function ProviderCard({ kind, stored, reload }: ProviderCardProps) {
   const provider = chosen ?? storedProvider;
   const { label, keyPage } = PROVIDERS[provider];
   const [draft, setDraft] = useState('');
-  const [outcome, setOutcome] = useState<Outcome>();
   const action = useAction();
+  const test = useTest(action, () => testLookup(kind));
   const { setProvider } = window.api.currentInfo;
 
   async function save() {
     const apiKey = (keyPage && draft.trim()) || undefined;
     if (apiKey && !(await ensurePlaintextConsentIfNeeded())) return;
-    setOutcome(undefined);
+    test.clear();
     const answer = await requestOrToast(setProvider(kind, provider, { apiKey }), `Failed to save ${kind} settings`);
     if (!answer.success) return;
     toast.success(apiKey ? `${label} key saved` : `${title} provider updated`);
@@ -121,7 +122,7 @@ function ProviderCard({ kind, stored, reload }: ProviderCardProps) {
       title={title}
       tone={ready ? 'success' : 'warning'}
       status={keyRequired ? (hasKey ? 'Key stored' : 'No key') : 'No key required'}
-      actions={keyPage && <ExternalLink url={keyPage.url}>{keyPage.text}</ExternalLink>}
+      actions={keyPage && <ExternalLink {...keyPage} />}
     >
       <form className="stack" onSubmit={submit}>
         <Select<Provider>
@@ -146,7 +147,7 @@ function ProviderCard({ kind, stored, reload }: ProviderCardProps) {
           <Button
             variant="secondary"
             aria-label={`Test, ${title}`}
-            onClick={() => action.run('test', () => testLookup(kind, setOutcome))}
+            onClick={test.run}
             {...action.button('test', ready)}
           >
             Test
@@ -163,37 +164,31 @@ function ProviderCard({ kind, stored, reload }: ProviderCardProps) {
           )}
         </div>
       </form>
-      <OutcomeLine outcome={outcome} />
+      <OutcomeLine outcome={test.outcome} />
     </StatusCard>
   );
 }
 
 function SportsCard() {
-  const [outcome, setOutcome] = useState<Outcome>();
   const action = useAction();
+  const test = useTest(action, () => testLookup('sports'));
   return (
     <StatusCard title="Sports" tone="success" status="TheSportsDB · no key required">
       <p className="hint">Sports lookups use the free TheSportsDB v1 endpoints. No configuration required.</p>
       <div className="inline">
-        <Button
-          variant="secondary"
-          aria-label="Test, Sports"
-          busy={action.anyBusy}
-          onClick={() => action.run('test', () => testLookup('sports', setOutcome))}
-        >
+        <Button variant="secondary" aria-label="Test, Sports" busy={action.anyBusy} onClick={test.run}>
           Test
         </Button>
       </div>
-      <OutcomeLine outcome={outcome} />
+      <OutcomeLine outcome={test.outcome} />
     </StatusCard>
   );
 }
 
-async function testLookup(kind: CurrentInfoKind, show: (outcome?: Outcome) => void): Promise<void> {
-  show(undefined);
+async function testLookup(kind: CurrentInfoKind): Promise<Outcome> {
   const answer = await request(window.api.currentInfo.test(kind));
   const result = answer.success ? answer.data : { ok: false, reason: answer.error };
-  show({ ok: result.ok, text: result.ok ? 'OK' : result.reason || 'failed' });
   if (result.ok) toast.success(`${kind} provider OK`);
   else toast.error(`${kind} test failed: ${result.reason || 'unknown error'}`);
+  return { ok: result.ok, text: result.ok ? 'OK' : result.reason || 'failed' };
 }

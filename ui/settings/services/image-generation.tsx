@@ -2,7 +2,16 @@ import { useState } from 'react';
 import { DEFAULT_IMAGE_SETTINGS, IMAGE_MODELS, type ImageGenProviderId } from '#bridge';
 import { Button, Card, Select, SettingsSection, StatusDot } from '#ui/kit';
 import { request, toast } from '#ui/state';
-import { ExternalLink, LoadFailure, type Outcome, OutcomeLine, SettingsPage, useAction, useLoaded } from '../controls';
+import {
+  ExternalLink,
+  LoadFailure,
+  type Outcome,
+  OutcomeLine,
+  SettingsPage,
+  useAction,
+  useLoaded,
+  useTest,
+} from '../controls';
 import { KeyForm } from '../keys/key-form';
 
 const PROVIDER_OPTIONS = [
@@ -47,13 +56,13 @@ export function ImageGenSettings() {
   const { reload } = loaded;
   const action = useAction();
   const [chosen, setChosen] = useState<{ model?: string; size?: string }>({});
-  const [outcome, setOutcome] = useState<Outcome>();
+  const test = useTest(action, testProvider);
   const { provider, model, size, hasKey } = { ...DEFAULT_IMAGE_SETTINGS, hasKey: false, ...loaded.data, ...chosen };
   const { label, hint, models, docsUrl } = findProviderOption(provider);
 
   /** The record is stored whole, so every change carries the model and size that the page shows. */
   function store(id: ImageGenProviderId, change?: { model?: string; apiKey?: string }) {
-    setOutcome(undefined);
+    test.clear();
     return window.api.imageGen.setProvider(id, { model, size, ...change });
   }
 
@@ -75,11 +84,6 @@ export function ImageGenSettings() {
       after: reload,
     });
 
-  async function test() {
-    setOutcome(undefined);
-    setOutcome(await testProvider());
-  }
-
   return (
     <SettingsPage title="Image Generation" description={INTRODUCTION}>
       <LoadFailure of={loaded} />
@@ -98,7 +102,7 @@ export function ImageGenSettings() {
         <div className="inline">
           <StatusDot tone={hasKey ? 'success' : 'warning'} />
           <span className="hint grow">{hasKey ? 'Key stored' : 'No key on file'}</span>
-          <ExternalLink url={docsUrl}>Get a key →</ExternalLink>
+          <ExternalLink url={docsUrl} text="Get a key →" />
         </div>
         <KeyForm
           label={label}
@@ -142,11 +146,11 @@ export function ImageGenSettings() {
             <Button variant="secondary" onClick={saveDefaults} {...action.button('defaults')}>
               Save defaults
             </Button>
-            <Button variant="secondary" onClick={() => action.run('test', test)} {...action.button('test', hasKey)}>
+            <Button variant="secondary" onClick={test.run} {...action.button('test', hasKey)}>
               Test
             </Button>
           </div>
-          <OutcomeLine outcome={outcome} />
+          <OutcomeLine outcome={test.outcome} />
         </div>
       </SettingsSection>
     </SettingsPage>

@@ -12,6 +12,7 @@ import {
   StatusCard,
   useAction,
   useLoaded,
+  useTest,
 } from '../controls';
 import { KeyForm } from '../keys/key-form';
 
@@ -38,12 +39,7 @@ export function WebToolsSettings() {
   const loaded = useLoaded(load);
   const { data: state, reload } = loaded;
   const action = useAction();
-  const [outcome, setOutcome] = useState<Outcome>();
-
-  async function test() {
-    setOutcome(undefined);
-    setOutcome(await testAdapter());
-  }
+  const test = useTest(action, testAdapter);
 
   return (
     <SettingsPage title="Web tools" description={INTRODUCTION}>
@@ -55,16 +51,11 @@ export function WebToolsSettings() {
             <div className="inline wrap">
               <span className="label">Active provider</span>
               <code className="break">{state.provider}</code>
-              <Button
-                variant="secondary"
-                className="push"
-                onClick={() => action.run('test', test)}
-                {...action.button('test')}
-              >
+              <Button variant="secondary" className="push" onClick={test.run} {...action.button('test')}>
                 {action.isBusy('test') ? 'Testing…' : 'Test active adapter'}
               </Button>
             </div>
-            <OutcomeLine outcome={outcome} />
+            <OutcomeLine outcome={test.outcome} />
           </Card>
           {state.providers.map((service) => (
             <ServiceCard
@@ -73,7 +64,7 @@ export function WebToolsSettings() {
               endpoint={state.searxngEndpoint}
               action={action}
               reload={reload}
-              onNewKey={() => setOutcome(undefined)}
+              onNewKey={test.clear}
             />
           ))}
         </div>
@@ -135,11 +126,7 @@ function ServiceCard({ service, endpoint, action, reload, onNewKey }: ServiceCar
       actions={active && <Badge tone="accent">Active</Badge>}
     >
       <div className="inline wrap">
-        {link && (
-          <ExternalLink url={link.url} aria-label={`${link.text}, ${label}`}>
-            {link.text}
-          </ExternalLink>
-        )}
+        {link && <ExternalLink {...link} about={label} />}
         {!active && (
           <Button
             size="sm"

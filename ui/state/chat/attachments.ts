@@ -8,7 +8,7 @@ import { discardIndexedFile } from './indexed-files';
 import type { Slice } from './record';
 
 /** A file as its producer hands it in. */
-export type NewAttachment = Omit<ComposerAttachment, 'clientId'> & { clientId?: string };
+type NewAttachment = Omit<ComposerAttachment, 'clientId'> & { clientId?: string };
 
 /** The owner is the selected task unless one is given. Whoever waits for a file fixes its owner beforehand. */
 export interface AttachmentActions {
@@ -16,7 +16,6 @@ export interface AttachmentActions {
   addAttachments(files: NewAttachment[], owner?: DraftOwner): void;
   /** By its place in `pendingAttachments`. */
   removeAttachment(index: number): void;
-  clearAttachments(): void;
   /** True before a producer reads its files, false afterwards. */
   setAttachmentsProcessing(active: boolean, owner?: DraftOwner): void;
   _updateRagAttachmentProgress(progress: Omit<IngestProgress, 'displayName'>): void;
@@ -28,7 +27,7 @@ const awaitingJob = new Set<string>();
 export const attachmentSlice: Slice<AttachmentActions> = (_set, get) => {
   async function indexAll(files: ComposerAttachment[], owner: DraftOwner): Promise<void> {
     for (const { clientId } of files) awaitingJob.add(clientId);
-    const taskId = owner ?? (await get().createConversationFromDraft({ withDraft: true }));
+    const taskId = owner ?? (await get().createConversationFromDraft());
     if (taskId) await Promise.all(files.map((file) => index(taskId, file)));
   }
 
@@ -76,8 +75,6 @@ export const attachmentSlice: Slice<AttachmentActions> = (_set, get) => {
       if (owner) void discardIndexedFile(owner, file);
     },
 
-    clearAttachments: () => updateOwnerAttachments(get().activeConversationId, () => []),
-
     setAttachmentsProcessing: (active, owner = get().activeConversationId) =>
       useComposerStore.getState().processing(owner, active),
 
@@ -104,7 +101,7 @@ export const attachmentSlice: Slice<AttachmentActions> = (_set, get) => {
 };
 
 /** A change that leaves every attachment in its place is not stored. */
-export function updateOwnerAttachments(
+function updateOwnerAttachments(
   owner: DraftOwner,
   change: (attachments: ComposerAttachment[]) => ComposerAttachment[],
 ): void {

@@ -1,12 +1,12 @@
 // The chat store with its events, and a bare composer.
 
-import { StrictMode } from 'react';
+import { StrictMode, useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { draftOf, useComposerStore } from '../drafts';
 import { useModelStore } from '../models';
 import { useSettingsStore } from '../settings';
 import { useToastStore } from '../toasts';
-import { useChat } from './events';
+import { followChatEvents } from './events';
 import { useChatStore } from './store';
 
 export { useUiStore } from '../layout';
@@ -46,7 +46,7 @@ function Composer() {
 }
 
 function Page() {
-  useChat();
+  useEffect(followChatEvents, []);
   return (
     <>
       <Transcript />

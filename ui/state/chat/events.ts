@@ -1,15 +1,9 @@
-import { useEffect } from 'react';
 import type { Off, TaskEvent } from '#bridge';
 import { usePlanStore } from '../plan';
 import { reportChatError } from './send';
 import { useChatStore } from './store';
 
-/** Feeds the chat store with what the back end pushes. The root view mounts it once. */
-export function useChat(): void {
-  useEffect(followChatEvents, []);
-}
-
-/** The same without React. */
+/** Feeds the chat store with what the back end pushes. */
 export function followChatEvents(): Off {
   const { chat, plan } = window.api;
   const store = useChatStore.getState();

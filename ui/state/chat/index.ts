@@ -1,12 +1,10 @@
-export { type NewAttachment, updateOwnerAttachments } from './attachments';
-export { followChatEvents, useChat } from './events';
+export { followChatEvents } from './events';
 export type { FollowUpOutcome } from './follow-ups';
 export { followUpText, replaceFollowUpText } from './input';
 export type { ArtifactActivity, RunPhase } from './record';
 export { roundOf } from './rounds';
 export { reportChatError, wasStored } from './send';
 export { type ChatStore, useChatStore } from './store';
-export type { ForkOptions } from './tasks';
 export { isUnderWay, type ToolCallCard, type ToolCallStatus } from './tool-history';
 export {
   type ConversationFollowUpState,

@@ -25,9 +25,9 @@ const submittingOwners = new Set<DraftOwner>();
 export const sendSlice: Slice<SendActions> = (set, get) => {
   const isSelected = (taskId: string) => get().activeConversationId === taskId;
 
-  async function createTask(withDraft: boolean): Promise<string> {
+  async function createTask(): Promise<string> {
     submittingOwners.add(null);
-    const taskId = await get().createConversationFromDraft({ withDraft, onCreated: (id) => submittingOwners.add(id) });
+    const taskId = await get().createConversationFromDraft((id) => submittingOwners.add(id));
     submittingOwners.clear();
     return taskId;
   }
@@ -58,7 +58,7 @@ export const sendSlice: Slice<SendActions> = (set, get) => {
       const { activeConversationId: owner, activeModel: model, isStreaming } = get();
       if (isStreaming || submittingOwners.has(owner)) return;
       const draft = fromComposer ? heldDraft(owner, content) : undefined;
-      const conversationId = owner ?? (await createTask(fromComposer));
+      const conversationId = owner ?? (await createTask());
       const input = conversationId && sendableInput(content, draft, model);
       if (!input) return;
 

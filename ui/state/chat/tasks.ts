@@ -1,7 +1,7 @@
 // The list of tasks, and what creates, changes and removes one.
 
 import { errorMessage, type ForkRequest } from '#bridge';
-import { type DraftOwner, useComposerStore } from '../drafts';
+import { type DraftOwner, draftOf, useComposerStore } from '../drafts';
 import { useUiStore } from '../layout/store';
 import { useModelStore } from '../models';
 import { useNavHistoryStore } from '../nav-history';
@@ -15,7 +15,7 @@ import { fetchTaskList } from './task-list';
 import { EMPTY_CONVERSATION_FOLLOW_UP_STATE } from './turn-state';
 import { turnHydrations } from './turns';
 
-export type ForkOptions = Pick<
+type ForkOptions = Pick<
   ForkRequest,
   'seedKind' | 'seedContent' | 'includeRagAttachments' | 'workspaceMode' | 'titleOverride'
 >;
@@ -23,10 +23,13 @@ export type ForkOptions = Pick<
 export interface TaskActions {
   /** A failure leaves the old list, and is not reported. */
   loadConversations(): Promise<void>;
-  /** Answers the new task's id, or "" after a failure. It is selected unless the user has moved on meanwhile. */
+  /**
+   * Answers the new task's id, or "" after a failure. It is selected unless the user has moved on meanwhile. What was
+   * typed on the new-task screen would be out of reach from then on, and goes over to it.
+   */
   createConversation(): Promise<string>;
-  /** The same for the new-task screen, whose plan-mode choice and draft go over to the task. */
-  createConversationFromDraft(options: { withDraft: boolean; onCreated?(id: string): void }): Promise<string>;
+  /** The same for the new-task screen, whose choice of plan mode goes over to the task too. */
+  createConversationFromDraft(onCreated?: (id: string) => void): Promise<string>;
   deleteConversation(id: string): Promise<void>;
   /** Drops all that the interface holds of a task that the back end has deleted. */
   forgetConversation(id: string): void;
@@ -63,12 +66,19 @@ export const taskSlice: Slice<TaskActions> = (set, get) => {
     return id;
   }
 
-  async function createFromDraft(withDraft: boolean, onCreated?: (id: string) => void): Promise<string> {
+  async function takeDraft(id: string): Promise<void> {
+    const { load, move } = useComposerStore.getState();
+    await load(null);
+    const { text, attachments } = draftOf(null);
+    if (text || attachments.length > 0) await move(null, id);
+  }
+
+  async function createFromDraft(onCreated?: (id: string) => void): Promise<string> {
     const { planMode } = useUiStore.getState();
     const id = await create(null);
     if (!id) return '';
     onCreated?.(id);
-    if (withDraft) await useComposerStore.getState().move(null, id);
+    await takeDraft(id);
     if (!planMode || (await usePlanStore.getState().enterPlanMode(id))) return id;
     // Nothing would hold back the edits that the user wants planned first.
     toast.error('Could not change plan mode.');
@@ -105,10 +115,16 @@ export const taskSlice: Slice<TaskActions> = (set, get) => {
       retainTasks(conversations.map(({ id }) => id));
     },
 
-    createConversation: () => create(get().activeConversationId),
+    async createConversation() {
+      const startedFrom = get().activeConversationId;
+      if (startedFrom === null) return get().createConversationFromDraft();
+      const id = await create(startedFrom);
+      if (id) await takeDraft(id);
+      return id;
+    },
 
-    createConversationFromDraft({ withDraft, onCreated }) {
-      draftTask ??= createFromDraft(withDraft, onCreated).finally(() => {
+    createConversationFromDraft(onCreated) {
+      draftTask ??= createFromDraft(onCreated).finally(() => {
         draftTask = undefined;
       });
       return draftTask;

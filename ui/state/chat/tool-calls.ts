@@ -16,7 +16,6 @@ export interface ToolCallActions {
   refreshToolHistory(): Promise<void>;
   addToolCall(event: ToolCallEvent): void;
   updateToolCall(event: ToolCallResultEvent): void;
-  clearToolCalls(): void;
 }
 
 let toolHistoryGeneration = 0;
@@ -58,8 +57,6 @@ export const toolCallSlice: Slice<ToolCallActions> = (set, get) => ({
     const card = toolCalls[index];
     if (card) set({ toolCalls: toolCalls.with(index, { ...card, status, result, duration, resultIsPreview: false }) });
   },
-
-  clearToolCalls: () => set({ toolCalls: [] }),
 });
 
 /** The ledger's page may have been read before the call ended, and never holds its whole result. */

@@ -2,7 +2,6 @@
 
 import packageJson from '../../../package.json';
 import { useChatStore } from '../chat';
-import { draftOf, useComposerStore } from '../drafts';
 import { useUiStore } from '../layout';
 import { request, requestOrToast } from '../request';
 import { useSessionsStore } from '../sessions';
@@ -11,11 +10,7 @@ export async function startNewTask(): Promise<void> {
   useUiStore.getState().closeProjectView();
   useUiStore.getState().closeCustomize();
   useSessionsStore.getState().setView({ tab: 'recent', query: '', projectId: undefined });
-  const { load, move } = useComposerStore.getState();
-  const [id] = await Promise.all([useChatStore.getState().createConversation(), load(null)]);
-  // What was typed on the new-task screen would be out of reach from here on.
-  const { text, attachments } = draftOf(null);
-  if (id && (text || attachments.length > 0)) await move(null, id);
+  await useChatStore.getState().createConversation();
 }
 
 /** The files go to the task that the picker was opened for, whichever is selected when it closes. */

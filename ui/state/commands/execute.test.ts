@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { artifact, conversation, files, type ProcessedFile, workflows } from '#bridge';
+import { artifact, conversation, files, type ProcessedFile, plan, workflows } from '#bridge';
 import { useView } from '#tests/view';
 
 const view = useView<typeof import('../stores.test-page')>({
@@ -24,6 +24,7 @@ test('a shortcut closes the tool that it opened, and a menu leaves it open', asy
 test('a new task is created once, and takes over what was left on the new-task screen', async () => {
   await view.call(conversation.setDraft, null, { text: 'Half a thought' });
   await view.open();
+  await view.inPage(({ useUiStore }) => useUiStore.getState().setPlanMode(true));
   const creation = view.holdNext(conversation.create);
   const first = run('task.new');
   await creation.arrived;
@@ -31,7 +32,9 @@ test('a new task is created once, and takes over what was left on the new-task s
   creation.release();
   expect(await first).toBe(true);
 
-  expect(await view.call(conversation.getDraft, await selectedTask())).toMatchObject({ text: 'Half a thought' });
+  const task = (await selectedTask())!;
+  expect(await view.call(conversation.getDraft, task)).toMatchObject({ text: 'Half a thought' });
+  expect(await view.call(plan.isModeActive, task)).toBe(true);
   await expect.poll(async () => (await view.call(conversation.getDraft, null)).text).toBe('');
   expect(view.sent(conversation.create)).toHaveLength(1);
 });

@@ -13,7 +13,6 @@ interface InlineApprovalsStore {
   push(request: ApprovalRequest): void;
   pushModal(request: ApprovalRequest): void;
   dismiss(callId: string): void;
-  clear(): void;
 }
 
 /** The tool calls, of all tasks, that wait for the user's consent. */
@@ -44,8 +43,6 @@ export const useInlineApprovalsStore = create<InlineApprovalsStore>((set, get) =
         settledIds: [...settledIds.filter((id) => id !== callId), callId].slice(-MAX_SETTLED_IDS),
       });
     },
-
-    clear: () => set({ queue: [], modalQueue: [], settledIds: [] }),
   };
 });
 

@@ -14,7 +14,6 @@ export const STORAGE_KEYS = {
   rightPanelByConv: 'oskavel.layout.rightPanelByConv',
   permissionsMode: 'oskavel.composer.permissionsMode',
   activeShell: 'oskavel.terminal.activeShell',
-  convFilters: 'oskavel.sessions.filters',
   sessionsPinOrder: 'oskavel.sessions.pinOrder',
   activityReadIds: 'oskavel.activity.readIds',
   activityPinnedIds: 'oskavel.activity.pinnedIds',

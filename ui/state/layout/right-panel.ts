@@ -94,8 +94,8 @@ export function rightPanelActions(set: SetLayout, get: GetLayout) {
     setRightPanelCollapsed: (collapsed: boolean) => set(collapsing(get(), collapsed)),
     toggleRightPanel: () => set(collapsing(get(), !get().rightPanelCollapsed)),
 
-    /** Opens the task's panel unless the user has collapsed it. All triggers weigh the same. */
-    autoOpenRightPanel(conversationId: string, _trigger: `tool:${RightPanelToolId}` | 'plan:gated'): void {
+    /** For an opening that no click caused: it leaves a panel alone that the user has collapsed. */
+    autoOpenRightPanel(conversationId: string): void {
       const { rightPanelByConv, activeRightPanelConvId } = get();
       const before = getConvState(rightPanelByConv, conversationId);
       const next = tryAutoOpen(before);
@@ -146,7 +146,7 @@ export function rightPanelActions(set: SetLayout, get: GetLayout) {
       else actions.closeActiveTool();
     },
 
-    /** For an opening that no click caused: the focus stays where it is, and a collapsed panel stays collapsed. */
+    /** The same for a tool of the current task. The focus stays where it is, and a collapsed panel stays collapsed. */
     revealTool: (tool: Exclude<RightPanelToolId, 'terminal'>) => set(opening(get(), tool, tool, tool)),
 
     closeActiveTool(): void {

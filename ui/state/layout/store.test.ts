@@ -60,9 +60,9 @@ test('the terminal opens its dock and leaves the panel alone', () => {
 });
 
 test('the panel opens by itself without taking the focus, and never against the user', () => {
-  ui().autoOpenRightPanel('b', 'plan:gated');
+  ui().autoOpenRightPanel('b');
   expect(ui().rightPanelCollapsed).toBe(true);
-  ui().autoOpenRightPanel('a', 'plan:gated');
+  ui().autoOpenRightPanel('a');
   ui().revealTool('plan');
   expect(ui()).toMatchObject({ rightPanelCollapsed: false, activeTool: 'plan', workspaceFocusRequested: false });
 
@@ -70,7 +70,7 @@ test('the panel opens by itself without taking the focus, and never against the 
   ui().hydrateRightPanelForConv('b');
   expect(ui().rightPanelCollapsed).toBe(false);
   ui().hydrateRightPanelForConv('a');
-  ui().autoOpenRightPanel('a', 'tool:plan');
+  ui().autoOpenRightPanel('a');
   ui().revealTool('plan');
   expect(ui().rightPanelCollapsed).toBe(true);
 });

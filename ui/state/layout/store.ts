@@ -6,8 +6,6 @@ import { joinParagraphs } from '../drafts';
 import { rightPanelActions } from './right-panel';
 import { type CustomizeColumn, type GetLayout, initialLayout, type LayoutState, type SetLayout } from './state';
 import {
-  type ConvFilters,
-  DEFAULT_CONV_FILTERS,
   fitSize,
   type PermissionsMode,
   RIGHT_PANEL_BOUNDS,
@@ -19,7 +17,7 @@ import {
 /** Layout and navigation: what is open, how wide it is, and what one view asks of another. */
 export const useUiStore = create(
   combine(initialLayout(), (set, get) => ({
-    ...overlayActions(set, get),
+    ...overlayActions(set),
     ...choiceActions(set, get),
     ...oneShotActions(set, get),
     ...rightPanelActions(set, get),
@@ -28,12 +26,10 @@ export const useUiStore = create(
 
 useUiStore.subscribe(writeChangedLayout);
 
-function overlayActions(set: SetLayout, get: GetLayout) {
-  const closeSettings = () => set({ settingsOpen: false, settingsInitialTab: null });
+function overlayActions(set: SetLayout) {
   return {
     openSettings: (page?: SettingsLeafId) => set({ settingsOpen: true, settingsInitialTab: page ?? null }),
-    closeSettings,
-    toggleSettings: () => (get().settingsOpen ? closeSettings() : set({ settingsOpen: true })),
+    closeSettings: () => set({ settingsOpen: false, settingsInitialTab: null }),
 
     openCustomize: (column?: CustomizeColumn) => set({ customizeOpen: true, customizeInitialColumn: column ?? null }),
     closeCustomize: () => set({ customizeOpen: false, customizeInitialColumn: null }),
@@ -43,15 +39,12 @@ function overlayActions(set: SetLayout, get: GetLayout) {
 
     openMemory: () => set({ memoryOpen: true }),
     closeMemory: () => set({ memoryOpen: false }),
-    toggleMemory: () => set({ memoryOpen: !get().memoryOpen }),
 
     openQuickOpen: () => set({ quickOpenVisible: true }),
     closeQuickOpen: () => set({ quickOpenVisible: false }),
-    toggleQuickOpen: () => set({ quickOpenVisible: !get().quickOpenVisible }),
 
     openWorkflowPalette: () => set({ workflowPaletteVisible: true }),
     closeWorkflowPalette: () => set({ workflowPaletteVisible: false }),
-    toggleWorkflowPalette: () => set({ workflowPaletteVisible: !get().workflowPaletteVisible }),
 
     openWorktreeModal: (projectId?: string) =>
       set({ worktreeModalOpen: true, worktreeModalProjectId: projectId ?? null }),
@@ -71,9 +64,6 @@ function choiceActions(set: SetLayout, get: GetLayout) {
     setPermissionsMode: (permissionsMode: PermissionsMode) => set({ permissionsMode }),
     setPlanMode: (planMode: boolean) => set({ planMode }),
     togglePlanMode: () => set({ planMode: !get().planMode }),
-
-    setConvFilters: (change: Partial<ConvFilters>) => set({ convFilters: { ...get().convFilters, ...change } }),
-    resetConvFilters: () => set({ convFilters: { ...DEFAULT_CONV_FILTERS } }),
 
     setBrowserAddressDraft(tabId: string, text: string | null): void {
       const { [tabId]: _, ...others } = get().browserAddressDrafts;

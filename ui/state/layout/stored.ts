@@ -1,6 +1,6 @@
 // The fields of the layout store that outlast the window.
 
-import { asString, isRecord, parseJson, type ShellKind } from '#bridge';
+import type { ShellKind } from '#bridge';
 import { decodePanelState } from './panel-state';
 import {
   decodeFlag,
@@ -34,13 +34,6 @@ export type PermissionsMode = (typeof PERMISSIONS_MODES)[number];
 
 const SHELL_KINDS: ShellKind[] = ['powershell', 'cmd', 'git-bash', 'wsl'];
 
-export interface ConvFilters {
-  projectId: string | null;
-  archived: boolean;
-}
-
-export const DEFAULT_CONV_FILTERS: ConvFilters = { projectId: null, archived: false };
-
 const STORED = {
   terminalHeight: persistedSize(KEYS.terminalHeight, TERMINAL_BOUNDS),
   /** By `workspaceKey`. */
@@ -53,7 +46,6 @@ const STORED = {
   rightPanelByConv: persisted(KEYS.rightPanelByConv, decodeMap(decodePanelState), {}),
   permissionsMode: persisted(KEYS.permissionsMode, decodeOneOf(PERMISSIONS_MODES), 'default'),
   activeShell: persisted(KEYS.activeShell, decodeOneOf(SHELL_KINDS), 'powershell'),
-  convFilters: persisted(KEYS.convFilters, decodeFilters, DEFAULT_CONV_FILTERS),
 };
 
 export type StoredLayout = { [Field in keyof typeof STORED]: ReturnType<(typeof STORED)[Field]['read']> };
@@ -76,10 +68,4 @@ function persistedSize(key: StorageKey, bounds: SizeBounds): Persisted<number> {
     return Number.isFinite(pixels) ? fitSize(pixels, bounds) : undefined;
   };
   return persisted(key, decode, bounds.default);
-}
-
-function decodeFilters(text: string): ConvFilters | undefined {
-  const stored = parseJson(text);
-  if (!isRecord(stored)) return undefined;
-  return { projectId: asString(stored.projectId) ?? null, archived: stored.archived === true };
 }

@@ -27,7 +27,7 @@ export interface WorkflowRunInput extends InlineWorkflowInput {
   resumeFromRunId?: string;
 }
 
-export interface WorkflowRunResult {
+interface WorkflowRunResult {
   runId: string;
   meta: WorkflowMeta;
   output: unknown;

@@ -1,4 +1,4 @@
-import { ownLoopPass } from '../../pacing';
+import { ownLoopPass } from '#services/base';
 
 /** Runs the work once a slot is free. */
 export type Semaphore = <Result>(work: () => Promise<Result>) => Promise<Result>;

@@ -11,7 +11,7 @@ const MAX_SLUG_LENGTH = 100;
 /** Windows takes these for devices, whatever ending they have. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)$/;
 
-export interface LibraryWorkflow extends SavedWorkflow {
+interface LibraryWorkflow extends SavedWorkflow {
   source: string;
 }
 

@@ -9,7 +9,7 @@ const DECLARATION = /^[ \t]*export\s+const\s+meta\s*=\s*(?=\{)/m;
 const BRACE_OR_SKIPPED = /[{}]|(["'`])(?:\\.|(?!\1)[^\\])*\1?|\/\/[^\n]*|\/\*.*?(?:\*\/|$)/gs;
 const META_TIME_LIMIT_MS = 1000;
 
-export class WorkflowMetaError extends Error {
+class WorkflowMetaError extends Error {
   override name = 'WorkflowMetaError';
 }
 

@@ -2,6 +2,7 @@
 // out of the record before it waits for anything, so whatever follows it starts from a clean record.
 
 import { errorMessage, isRecord, untilAborted, withinLimit } from '#services/base';
+import { PlaintextConsentRequiredError } from '#services/settings';
 import { missingApproval } from '../config/approvals';
 import { hasGoogleToken, refreshGoogleTokenIfDue } from '../sign-in/google-token';
 import { redactMcpAuthError, setAuthStatus } from '../sign-in/status';
@@ -80,7 +81,8 @@ async function connectWithRetry(server: McpServerState, signal: AbortSignal): Pr
       server.client = undefined;
       const failure = client.ending ? new Error(client.ending) : error;
       server.closing = client.closeTransport().catch(() => {});
-      if (error instanceof UnauthorizedError) {
+      // Without a keyring, the sign-in is where the user agrees to store its credentials in the clear.
+      if (error instanceof UnauthorizedError || error instanceof PlaintextConsentRequiredError) {
         setAuthStatus(server, 'authorization-required', AUTHORIZATION_REQUIRED);
         return setStatus(server, 'disconnected', AUTHORIZATION_REQUIRED);
       }

@@ -17,8 +17,7 @@ export async function ensureNodeReplDefaultServer(): Promise<void> {
   ensureDefaultMcpServers();
 }
 
-/** Answers "<id>:<outcome>" for each entry that changed. */
-export function ensureDefaultMcpServers(): string[] {
+function ensureDefaultMcpServers(): void {
   const servers = getDefaultMcpServers();
   if (servers.length === 0) console.warn('[mcp-defaults] No bundled servers found on disk; skipping registration.');
   const changes = servers.flatMap((config) => {
@@ -31,7 +30,6 @@ export function ensureDefaultMcpServers(): string[] {
     }
   });
   if (changes.length > 0) console.log(`[mcp-defaults] Default MCP servers: ${changes.join(', ')}`);
-  return changes;
 }
 
 function getDefaultMcpServers(): McpServerConfig[] {

@@ -11,7 +11,8 @@ import {
   type Off,
 } from '#bridge';
 import { perRun } from '#platform';
-import { push, reportEvent } from '#services/base';
+import { push } from '#services/base';
+import { recordEvent } from '#services/event-log';
 import type { McpTool } from '#services/tools';
 import type { McpHostedOAuthProvider } from '../sign-in/provider';
 import type { McpClient } from './client';
@@ -87,7 +88,7 @@ export function setStatus(server: McpServerState, status: McpServerStatus, error
 }
 
 export function recordServerEvent(type: EventInput['type'], payload: Fields & { serverId: string }): void {
-  reportEvent({ type, actorKind: 'system', entityKind: 'mcp-server', entityId: payload.serverId, payload });
+  recordEvent({ type, actorKind: 'system', entityKind: 'mcp-server', entityId: payload.serverId, payload });
 }
 
 export function callEach<Args extends unknown[]>(callbacks: Set<(...args: Args) => void>, ...args: Args): void {

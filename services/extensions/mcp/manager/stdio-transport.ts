@@ -2,21 +2,16 @@
 // server at the first answer above 10 MB. This one starts it through `launch`.
 
 import { mkdirSync } from 'node:fs';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import type { McpServerConfig } from '#bridge';
-import { perRun } from '#platform';
-import { cutText, redactSecrets, sha256Hex, userDataPath } from '#services/base';
+import { cutText, ownLoopPass, redactSecrets, sha256Hex, userDataPath } from '#services/base';
 import { environmentWith, type LaunchedProcess, launch, type ProcessEnding, throughBatchFile } from '#services/exec';
 
 const KEPT_ERROR_CHARS = 4096;
 const SHOWN_CHARS = 500;
 const MAX_LINE_CHARS = 64 * 1024 * 1024;
-
-/** Starting a process holds up the back end for a moment, so servers start in turns, with other work between. */
-const starts = perRun(() => ({ latest: Promise.resolve() }));
 
 export class StdioTransport implements Transport {
   onmessage?: (message: JSONRPCMessage) => void;
@@ -36,8 +31,8 @@ export class StdioTransport implements Transport {
   async start(): Promise<void> {
     const { id, command, args = [], env } = this.config;
     if (!command) throw new Error('stdio transport requires a command');
-    starts().latest = starts().latest.then(() => nextTurn());
-    await starts().latest;
+    // Starting a process holds up the back end for a moment.
+    await ownLoopPass();
     if (this.#isClosed) throw new Error('Connection closed');
     // In a project's folder, npx would run the project's own copy of a package.
     const cwd = userDataPath('mcp-folders', sha256Hex(id).slice(0, 16));

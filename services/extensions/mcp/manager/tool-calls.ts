@@ -7,7 +7,7 @@ import { readMcpCallTimeoutMs, requireConnected, withinCallTimeout } from './req
 
 const TRACED_CHARS = 200;
 
-export class MCPTimeoutError extends Error {
+class MCPTimeoutError extends Error {
   override name = 'MCPTimeoutError';
   constructor(
     readonly serverId: string,

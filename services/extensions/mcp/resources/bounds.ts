@@ -1,6 +1,6 @@
 // What a server may send, and be sent, about resources. An answer beyond a bound is refused whole, never cut.
 
-export const MCP_RESOURCE_LIMITS = {
+const MCP_RESOURCE_LIMITS = {
   maxUriBytes: 8192,
   maxCursorBytes: 4096,
   maxPageItems: 500,
@@ -12,7 +12,7 @@ export const MCP_RESOURCE_LIMITS = {
 const { maxUriBytes, maxCursorBytes, maxPageItems, maxPageBytes, maxContentItems, maxContentBytes } =
   MCP_RESOURCE_LIMITS;
 
-export class McpResourceBoundsError extends Error {
+class McpResourceBoundsError extends Error {
   override name = 'McpResourceBoundsError';
 }
 

@@ -8,7 +8,7 @@ import { redactMcpAuthError, setAuthStatus } from './status';
 
 const STEP_LIMIT_MS = 60_000;
 
-export interface McpAuthorizationCallback {
+interface McpAuthorizationCallback {
   code: string;
   state: string;
 }

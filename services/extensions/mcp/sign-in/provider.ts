@@ -7,7 +7,7 @@ import type { McpServerState } from '../manager/state';
 
 export const MCP_OAUTH_CALLBACK_PORT = 9877;
 export const MCP_OAUTH_CALLBACK_PATH = '/mcp/oauth/callback';
-export const MCP_OAUTH_CALLBACK_URL = `http://127.0.0.1:${MCP_OAUTH_CALLBACK_PORT}${MCP_OAUTH_CALLBACK_PATH}`;
+const MCP_OAUTH_CALLBACK_URL = `http://127.0.0.1:${MCP_OAUTH_CALLBACK_PORT}${MCP_OAUTH_CALLBACK_PATH}`;
 
 const PARTS = ['client', 'tokens', 'verifier'] as const;
 type Part = (typeof PARTS)[number];

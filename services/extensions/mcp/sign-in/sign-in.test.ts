@@ -87,6 +87,13 @@ describe('a hosted server', () => {
     expect(view('x')).toMatchObject({ status: 'error', authStatus: 'expired' });
   });
 
+  test('without a keyring, it waits for a sign-in as well', async () => {
+    desktop.secrets.unlocked = false;
+    mcpManager.addServerIfMissing(server.entry('y'));
+    await mcpManager.connect('y');
+    expect(view('y')).toMatchObject({ status: 'disconnected', authStatus: 'authorization-required' });
+  });
+
   test('a second sign-in ends the first, and a forged callback ends the second', async () => {
     const [first, second] = [await reauthorize(), await reauthorize()];
     expect(await first.answer).toMatchObject({ error: 'Hosted MCP authorization cancelled by user.' });

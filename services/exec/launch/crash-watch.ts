@@ -1,0 +1,68 @@
+// A program that is killed cannot end what it has started. So a small shell reads from a pipe which sessions are
+// running, and when the pipe closes, it kills those that it was last told of.
+
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import type { Socket } from 'node:net';
+import { withTerminalsHidden } from './hide-terminals';
+
+const WINDOWS = process.platform === 'win32';
+const NO_MARK = 'none';
+
+/**
+ * A line holds the mark of the process that is just being started, if any, and the leaders of all running sessions.
+ * Without /proc, as on macOS, only the leaders' own groups are found.
+ */
+const SCRIPT = `
+exec 2>/dev/null
+while read -r line; do last=$line; done
+[ "$last" = ${NO_MARK} ] && exit
+# Until a new process runs its own program, it does not show its mark.
+sleep 0.5
+leaders=" $last "
+for file in $(grep -l "OSKAVEL_CHILD=\${last%% *}" /proc/[0-9]*/environ); do
+  file=\${file#/proc/}
+  leaders="$leaders\${file%/environ} "
+done
+for leader in $leaders; do kill -s KILL -- "-$leader"; done
+for file in /proc/[0-9]*/stat; do
+  read -r fields < "$file" || continue
+  # After the program's name follow its state, parent, group and session.
+  set -- \${fields##*) }
+  case "$leaders" in *" $4 "*) kill -s KILL -- "-$3" ;; esac
+done`;
+
+let input: Socket | undefined;
+let sessions: number[] = [];
+
+/**
+ * To be called right before a process is started, whose environment the answer joins: it is found by that if we are
+ * killed before its id is known.
+ */
+export function markNextChild(): NodeJS.ProcessEnv {
+  const mark = randomUUID();
+  tell(mark);
+  return { OSKAVEL_CHILD: mark };
+}
+
+/** Replaces the list of the sessions that must not outlive us. They are named by their leaders. */
+export function killAtCrash(leaders: number[]): void {
+  sessions = leaders;
+  tell(NO_MARK);
+}
+
+/** Windows has no shell for this. */
+function tell(mark: string): void {
+  if (WINDOWS) return;
+  input ??= startWatch();
+  input.write(`${[mark, ...sessions].join(' ')}\n`);
+}
+
+function startWatch(): Socket {
+  // In a session of its own, neither Ctrl+C nor the end of our terminal reaches it.
+  const options = { cwd: '/', detached: true };
+  const watch = withTerminalsHidden((stdio) => spawn('/bin/sh', ['-c', SCRIPT], { ...options, stdio }), 'pipe');
+  watch.on('error', () => {}).unref();
+  for (const stream of watch.stdio) (stream as Socket | null)?.unref();
+  return (watch.stdin as Socket).on('error', () => {}).on('close', () => (input = undefined));
+}
