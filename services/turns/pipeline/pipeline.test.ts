@@ -142,21 +142,16 @@ test('a new plan is pushed to the interface', async () => {
 
 test('neighbours that are safe run together, the others alone, and the answers keep their order', async () => {
   const log: string[] = [];
-  const work: NativeToolHandler = async ({ name, ms }) => {
+  const work: NativeToolHandler = async ({ name }) => {
     log.push(`+${name}`);
-    await new Promise((resolve) => setTimeout(resolve, Number(ms)));
+    if (name === 'a') await vi.waitFor(() => expect(log).toContain('-b'), 10_000);
     log.push(`-${name}`);
     return String(name);
   };
   addTool('together', work);
   addTool('alone', work, false);
-  const step = (tool: string, name: string, ms = 0) => call(tool, { name, ms });
-  const results = await run(
-    step('together', 'a', 30),
-    step('together', 'b'),
-    step('alone', 'c'),
-    step('together', 'd'),
-  );
+  const step = (tool: string, name: string) => call(tool, { name });
+  const results = await run(step('together', 'a'), step('together', 'b'), step('alone', 'c'), step('together', 'd'));
   expect([results.join(''), log.join(' ')]).toEqual(['abcd', '+a +b -b -a +c -c +d -d']);
 });
 
