@@ -12,6 +12,7 @@ import {
   destroyAllBackgroundShells,
   destroyAllMonitors,
   initializeFilterLoader,
+  keepSandboxesReady,
   ptyKillAll,
   shutdownFilterLoader,
 } from '#services/exec';
@@ -94,6 +95,7 @@ export const SERVICES: Service[] = [
   { name: 'updater', start: () => void initializeUpdater() },
   { name: 'terminals', stop: ptyKillAll },
   { name: 'browser tabs', stop: destroyAllTabs },
+  withStopper('ready sandboxes', keepSandboxesReady),
   { name: 'background shells', stop: destroyAllBackgroundShells },
   { name: 'monitors', stop: destroyAllMonitors },
   { name: 'review watcher', stop: shutdownReviewWatcher },

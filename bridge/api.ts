@@ -16,7 +16,7 @@ type Member<Declared> =
         : Members<Declared>;
 
 const TASK_EVENTS = ['onChunk', 'onReasoning', 'onDone', 'onRoundComplete', 'onUserMessage', 'onError'] as const;
-export type TaskCallbacks = {
+type TaskCallbacks = {
   [Name in (typeof TASK_EVENTS)[number]]?: (payload: PayloadOf<Exposed['chat'][Name]>) => void;
 };
 
@@ -44,7 +44,7 @@ declare global {
   }
 }
 
-export interface ApiHost {
+interface ApiHost {
   platform: string;
   send(channel: string, args: unknown[]): Promise<IpcResult>;
   getPathForFile(file: File): string;

@@ -56,7 +56,7 @@ export function eventGroup<Events extends Record<string, PushedEvent>>(events: E
   return { kind: 'group', events };
 }
 
-export type Declaration = Request | PushedEvent | EventGroup;
+type Declaration = Request | PushedEvent | EventGroup;
 export type Namespace = { [name: string]: Declaration | Namespace };
 
 export function isDeclaration(member: Declaration | Namespace): member is Declaration {

@@ -1,4 +1,7 @@
-// The names under which memories are stored. The interface needs them to foresee which memory a write would replace.
+// The names under which memories are stored and listed. The interface needs them to foresee which memory a write would
+// replace.
+
+import type { MemoryFile } from './records/memory';
 
 const SLUG_MAX = 60;
 
@@ -26,4 +29,14 @@ export function firstFreeName(slug: string, isTaken: (name: string) => boolean, 
 
 function shorten(slug: string, length: number): string {
   return slug.slice(0, length).replace(/_$/, '');
+}
+
+/** What a list shows for the memory. */
+export function memoryTitle({ description, name }: MemoryFile): string {
+  return description || name;
+}
+
+/** The order of every list of memories. */
+export function byTypeAndTitle(a: MemoryFile, b: MemoryFile): number {
+  return a.type.localeCompare(b.type) || memoryTitle(a).toLowerCase().localeCompare(memoryTitle(b).toLowerCase());
 }

@@ -13,6 +13,11 @@ export function capText(text: string, maxUnits: number): string {
   return text.length > maxUnits ? `${cutText(text, maxUnits)}…` : text;
 }
 
+/** The text, or as much of its beginning as leaves room for an ellipsis within `maxUnits`. */
+export function fitText(text: string, maxUnits: number): string {
+  return text.length > maxUnits ? `${cutText(text, maxUnits - 1)}…` : text;
+}
+
 /** Whether the offset lies between the two code units of one character, such as an emoji. */
 export function splitsSurrogatePair(text: string, offset: number): boolean {
   return (text.codePointAt(offset - 1) ?? 0) > 0xffff;
@@ -24,6 +29,16 @@ export function errorMessage(error: unknown): string {
 
 export function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** Empty for anything but an object. */
+export function fieldsOf(value: unknown): Fields {
+  return isRecord(value) ? value : {};
+}
+
+/** Empty for anything but a list. */
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
 }
 
 /** The value when it is a text that is not empty. */

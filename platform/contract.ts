@@ -233,7 +233,7 @@ export interface Notifications {
   show(options: { title: string; body: string; click: () => void }): void;
 }
 
-export interface Clipboard {
+interface Clipboard {
   writeText(text: string): Promise<void>;
 }
 
@@ -246,7 +246,7 @@ export interface Opener {
 }
 
 /** Work areas, in the system's order. */
-export interface Displays {
+interface Displays {
   all(): Bounds[];
   primary(): Bounds;
 }

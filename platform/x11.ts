@@ -1,7 +1,7 @@
 // A connection to the X server, for what the browser cannot do for us.
 
 /** The fields that we read, of whichever event has them. */
-export interface XEvent {
+interface XEvent {
   name: string;
   wid: number;
   parent: number;

@@ -9,6 +9,7 @@ import { installSystemPackages, TO_COMPILE } from './system-packages.js';
 const STAMP = join(ROOT, 'node_modules/.installed');
 /** Compiled packages belong to one version of Node's binary interface. */
 const BINARY_INTERFACE = process.versions.modules;
+const NODE_FOLDER = join(process.execPath, '../..');
 
 /** Answers whether everything is there. */
 export async function install() {
@@ -26,13 +27,18 @@ export async function install() {
 
 /** `npm ci` empties node_modules, so it is only for the first time: later, others may be using the packages. */
 async function installPackages(installed) {
-  const npm = (...args) => run('npm', [...args, '--include=dev'], { JOBS: 'max' });
+  const npm = (...args) => run('npm', [...args, '--include=dev'], { JOBS: 'max', ...ownHeaders() });
   if (!installed) {
     console.log('Installing packages; compiling SQLite takes a minute or two…');
     return npm('ci');
   }
   console.log('Installing the packages that have changed…');
   return (await npm('install', '--no-save')) && (installed.startsWith(`${BINARY_INTERFACE} `) || npm('rebuild'));
+}
+
+/** Most installations of Node bring the headers for compiling. Those are sure to match, and save a download. */
+function ownHeaders() {
+  return existsSync(join(NODE_FOLDER, 'include/node/node.h')) && { npm_config_nodedir: NODE_FOLDER };
 }
 
 /** node-pty is published without the right to run this file, and then no terminal starts on macOS. */

@@ -7,7 +7,7 @@ export type SeedKind = (typeof SEED_KINDS)[number];
 
 /** Where a fork works: in its source's folder, in the active workspace, or in no folder of its own. */
 export const WORKSPACE_MODES = ['inherit', 'current', 'none'] as const;
-export type WorkspaceMode = (typeof WORKSPACE_MODES)[number];
+type WorkspaceMode = (typeof WORKSPACE_MODES)[number];
 
 /** The title that a task reads back with until it has one. */
 export const UNTITLED_CONVERSATION = 'New conversation';

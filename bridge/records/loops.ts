@@ -1,7 +1,7 @@
 /** Begins the message of a wake-up. The rest of that line is the reason. */
 export const WAKEUP_PREFIX = '[scheduled wake-up]';
 
-export type LoopWakeupStatus = 'pending' | 'fired' | 'cancelled' | 'error';
+type LoopWakeupStatus = 'pending' | 'fired' | 'cancelled' | 'error';
 
 /** A prompt that is sent to a task at a later time. Times are epoch milliseconds. */
 export interface LoopWakeup {

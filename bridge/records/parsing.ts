@@ -2,7 +2,7 @@
  * What the document worker can parse. A new kind needs an entry here, a parser in worker/document.worker.ts and a
  * time limit in services/base/parse-in-worker.ts.
  */
-export interface ParseJobs {
+interface ParseJobs {
   /** The text of every page. Without `lineBreaks` the pieces of a page are joined by spaces. */
   pdf: { input: { path: string; lineBreaks: boolean }; output: string[] };
   docx: { input: { path: string }; output: string };

@@ -10,8 +10,8 @@ export const CONTRACT_LISTS = [
   'requiredReceiptKinds',
 ] as const;
 
-export type ContractStatus = (typeof CONTRACT_STATUSES)[number];
-export type ContractSource = (typeof CONTRACT_SOURCES)[number];
+type ContractStatus = (typeof CONTRACT_STATUSES)[number];
+type ContractSource = (typeof CONTRACT_SOURCES)[number];
 export type ContractLists = Record<(typeof CONTRACT_LISTS)[number], string[]>;
 
 /** The agreed scope of a change. Only an active one can change. */

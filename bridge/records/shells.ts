@@ -97,3 +97,15 @@ export interface MonitorMatchedEvent extends MonitorLineEvent {
 }
 
 export type MonitorExitEvent = MonitorEvent & BgExitEvent;
+
+/** Asks the starter process for a process with piped streams. */
+export interface StartOrder {
+  id: string;
+  cmd: string;
+  args: string[];
+  cwd: string;
+  env: Record<string, string | undefined>;
+}
+
+/** Each of the process's streams comes with a report of its own: the input, then the output, then the errors. */
+export type StartReport = { id: string; pid: number } | { id: string; exitCode: number | null; signal: string | null };

@@ -9,7 +9,7 @@ export interface SnipFilterListing {
   overriddenByUser: boolean;
 }
 
-export interface SnipLoadError {
+interface SnipLoadError {
   path: string;
   message: string;
 }

@@ -19,7 +19,7 @@ export type InputMetadata = { type: InputItem['type'] } & ImageFacts;
 
 export type TurnKind = 'regular' | 'review' | 'manualCompaction' | 'terminal';
 export type SettledStatus = 'completed' | 'cancelled' | 'failed';
-export type TurnStatus = 'running' | SettledStatus | 'interrupted' | 'recovered';
+type TurnStatus = 'running' | SettledStatus | 'interrupted' | 'recovered';
 
 export interface Turn {
   id: string;

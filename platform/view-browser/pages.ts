@@ -29,7 +29,7 @@ const FLAGS = [
   `--disable-features=${[...DISABLED_FEATURES, ...UNWANTED_FEATURES]}`,
 ];
 
-export interface RemotePage {
+interface RemotePage {
   /** Also the id of its top frame. */
   targetId: string;
   session: Session;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Installs built-in files for the user. A file that is there already may hold the user's edits, and stays. */
@@ -9,8 +9,11 @@ export function copyMissingTree(source: string, target: string, logTag: string):
     for (const name of readdirSync(source)) copyMissingTree(join(source, name), join(target, name), logTag);
   } else if (entry?.isFile() && !existsSync(target)) {
     try {
+      // Half a file, left by a kill, would count as the user's.
+      const draft = `${target}.tmp`;
       // Written anew with the owner's write permission: a copy of a read-only resource could not be edited.
-      writeFileSync(target, readFileSync(source), { mode: entry.mode | 0o200 });
+      writeFileSync(draft, readFileSync(source), { mode: entry.mode | 0o200 });
+      renameSync(draft, target);
     } catch (error) {
       console.error(`${logTag} failed to copy ${source}:`, error);
     }

@@ -17,9 +17,18 @@ export function workerPath(name: string): string {
 }
 
 export function isDirectorySafe(path: string): boolean {
+  return ifReadable(() => statSync(path).isDirectory()) ?? false;
+}
+
+export function isFileSafe(path: string): boolean {
+  return ifReadable(() => statSync(path).isFile()) ?? false;
+}
+
+/** Undefined when `read` throws, as for a path that does not exist. */
+export function ifReadable<Value>(read: () => Value): Value | undefined {
   try {
-    return statSync(path).isDirectory();
+    return read();
   } catch {
-    return false;
+    return undefined;
   }
 }

@@ -1,8 +1,8 @@
 // Lenient readers for values that come from a file, the interface or a provider.
 
-import { asString, isRecord } from '#bridge';
+import { asString, isRecord, listOf } from '#bridge';
 
-export { asString, capText, cutText, errorMessage, isRecord, parseJson } from '#bridge';
+export { asString, capText, cutText, errorMessage, fieldsOf, fitText, isRecord, listOf, parseJson } from '#bridge';
 
 /** The `code` of a system or SQLite error, such as "ENOENT" or "SQLITE_BUSY". */
 export function errorCode(error: unknown): string | undefined {
@@ -20,10 +20,6 @@ export function clampInteger(value: unknown, fallback: number, min: number, max:
   return Math.min(Math.max(Math.floor(value), min), max);
 }
 
-export function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
 /** Empty for anything that is not a text. */
 export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
@@ -34,6 +30,13 @@ export function requiredText(value: unknown, name: string): string {
   const text = trimmedText(value);
   if (!text) throw new Error(`${name} is required`);
   return text;
+}
+
+/** The value when it is one of the choices. Otherwise throws "Invalid <name>: <value>". */
+export function oneOf<Choice extends string>(choices: readonly Choice[], value: string, name: string): Choice {
+  const choice = choices.find((one) => one === value);
+  if (!choice) throw new Error(`Invalid ${name}: ${value}`);
+  return choice;
 }
 
 /** The texts of a list, trimmed, without blanks and repeats, in the order first seen. */

@@ -5,7 +5,7 @@ const WRITE_POLL_MS = 50;
 
 export type FolderChange = 'add' | 'change' | 'unlink' | 'addDir' | 'unlinkDir';
 
-export interface FolderWatch {
+interface FolderWatch {
   /** Begins the log line of an error, such as "[snip-loader]". */
   logTag: string;
   /** A written file is reported once it has stopped changing for this long, so that nobody reads half of it. */

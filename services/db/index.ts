@@ -1,6 +1,7 @@
 export { ARTIFACT_TYPES, inferArtifactType, legacyArtifactId, sandboxPolicyForType } from './artifact-kinds';
 export { startBackupRunner } from './backups/runner';
 export { startPeriodicCheckpoint } from './checkpoint';
+export { columnOf } from './column-of';
 export { closeDb, closeDbForGood, getDb, setPersistenceReadOnlyMode } from './connection';
 export { flushTrace, startDebugTrace, trace } from './debug-trace';
 export { trackDatabaseLoss, trackDatabaseOutage } from './outage';

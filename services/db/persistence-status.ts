@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import type { PersistenceStatus } from '#bridge';
 import { desktop } from '#platform';
-import { errorMessage } from '#services/base';
+import { errorMessage, ifReadable } from '#services/base';
 import { isEncryptionAvailable } from '#services/settings';
 import { backupDir, listBackups } from './backups/folder';
 import { getLastCheckpointResult } from './checkpoint';
@@ -16,9 +16,9 @@ export async function getStatus(): Promise<PersistenceStatus> {
   const backups = listBackups();
   return {
     dbPath: dbPath(),
-    dbBytes: safeStatBytes(dbPath()),
-    walBytes: safeStatBytes(`${dbPath()}-wal`),
-    shmBytes: safeStatBytes(`${dbPath()}-shm`),
+    dbBytes: sizeOf(dbPath()),
+    walBytes: sizeOf(`${dbPath()}-wal`),
+    shmBytes: sizeOf(`${dbPath()}-shm`),
     readOnlyMode: isPersistenceReadOnlyMode(),
     openError,
     lastCheckpoint: getLastCheckpointResult(),
@@ -41,10 +41,6 @@ async function tryToOpen(): Promise<string | null> {
   }
 }
 
-function safeStatBytes(path: string): number | null {
-  try {
-    return statSync(path).size;
-  } catch {
-    return null;
-  }
+function sizeOf(path: string): number | null {
+  return ifReadable(() => statSync(path).size) ?? null;
 }

@@ -17,7 +17,7 @@ const AGED_ROWS = {
   agent_identities: "status = 'revoked' AND created_at < ?",
 };
 
-export interface RetentionSweepResult {
+interface RetentionSweepResult {
   table: string;
   deleted: number;
 }

@@ -1,5 +1,5 @@
 import { EVENT_SEVERITIES, EVENT_TYPES, type EventFilter, events, type TimelineFilter } from '#bridge';
-import { asPositiveInt, asString, handle, isRecord } from '#services/base';
+import { asPositiveInt, asString, fieldsOf, handle } from '#services/base';
 import { getEvent, LIST_SCOPES, listEvents, listTimeline, scopeIds, TIMELINE_SCOPES } from './read';
 
 export function registerEventsHandlers(): void {
@@ -15,7 +15,7 @@ export function registerEventsHandlers(): void {
 
 /** A field of the wrong kind is dropped, not refused. */
 function coerceListFilter(sent: unknown): EventFilter {
-  const raw = isRecord(sent) ? sent : {};
+  const raw = fieldsOf(sent);
   return {
     ...scopeIds(raw, LIST_SCOPES),
     type: knownValues(raw.type, EVENT_TYPES),
@@ -28,7 +28,7 @@ function coerceListFilter(sent: unknown): EventFilter {
 }
 
 function coerceTimelineFilter(sent: unknown): TimelineFilter {
-  const raw = isRecord(sent) ? sent : {};
+  const raw = fieldsOf(sent);
   const scope = scopeIds(raw, TIMELINE_SCOPES);
   if (!scope) throw new Error(`events:timeline requires exactly one of ${TIMELINE_SCOPES.join(', ')}`);
   return { ...scope, limit: asPositiveInt(raw.limit) };

@@ -1,5 +1,4 @@
-import { setImmediate as nextLoopTurn } from 'node:timers/promises';
-import { clampInteger } from '#services/base';
+import { clampInteger, ownLoopPass } from '#services/base';
 import { appendCapped } from './capture';
 import type { LaunchedProcess } from './launch/launch';
 import { ignoringFailure } from './launch/process-group';
@@ -10,9 +9,6 @@ import { OUTPUT_CAPS, type ShellCommandArgs, type ShellResult } from './shell-re
 export const SHELL_DEFAULT_TIMEOUT_MS = 120_000;
 export const SHELL_MAX_TIMEOUT_MS = 600_000;
 const STOPPED = 'the command was stopped';
-
-/** Starting a process blocks the back end until the system has run it, so each start gets a turn of its own. */
-let latestStart: Promise<void> = Promise.resolve();
 
 /** Runs one command to its end. It never rejects: every problem is a result with `error`. */
 export async function executeShellCommand(
@@ -25,8 +21,8 @@ export async function executeShellCommand(
   const elapsedMs = () => Math.round(performance.now() - startedAt);
   const output = { stdout: '', stderr: '', stdoutTruncated: false, stderrTruncated: false };
   const neverRan = { ...output, exitCode: null, signal: null, timedOut: false, durationMs: 0 };
-  latestStart = latestStart.then(() => nextLoopTurn());
-  await latestStart;
+  // Starting a process blocks the back end until the system has run it.
+  await ownLoopPass();
   if (abort?.aborted) return { ...neverRan, command: args.command, cwd: workspaceRoot, error: STOPPED };
 
   const cwd = args.cwd ?? (conversationId ? sessionCwd(conversationId, workspaceRoot) : undefined);

@@ -12,7 +12,7 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { errorMessage, isDirectorySafe, readJsonFile, renameWithRetry } from '#services/base';
+import { errorMessage, ifReadable, isDirectorySafe, readJsonFile, renameWithRetry } from '#services/base';
 import { isWithin } from '#services/exec';
 
 interface TreeEntry {
@@ -32,21 +32,9 @@ export function subfoldersOf(folder: string): string[] {
     .filter(isDirectorySafe);
 }
 
-export function isFile(path: string): boolean {
-  return ifReadable(() => statSync(path).isFile()) ?? false;
-}
-
 /** Undefined for a file that is missing, unreadable or not JSON. */
 export function jsonIn(path: string): unknown {
   return ifReadable(() => readJsonFile(path));
-}
-
-export function ifReadable<Value>(read: () => Value): Value | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }
 
 /**

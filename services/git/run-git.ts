@@ -1,7 +1,7 @@
-import { errorMessage, isDirectorySafe } from '#services/base';
+import { errorMessage, isDirectorySafe, ownLoopPass } from '#services/base';
 import { environmentWith, findOnPath, launch, type ProcessSpec } from '#services/exec';
 
-export interface GitRunResult {
+interface GitRunResult {
   stdout: string;
   stderr: string;
   /** -1 when git could not be started, was ended by a signal or wrote too much. */
@@ -41,6 +41,8 @@ export async function spawnCapture(
   cwd = process.cwd(),
   variables?: Record<string, string>,
 ): Promise<GitRunResult> {
+  // Starting a process blocks the back end until the system has run it, and a view may ask for several at once.
+  await ownLoopPass();
   try {
     return await collect(processSpec(program, args, cwd, variables));
   } catch (error) {

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { chat, conversation, settings, tasks, workflows } from '#bridge';
 import { startView } from '../kit/view/start';
 import { startScriptedProvider } from '../provider/server';
-import { figure, round } from './figures';
+import { figure, median, round } from './figures';
 import { longestPauseMs } from './pauses';
 
 const PAUSE_AIM = 'aim: 50';
@@ -13,7 +13,6 @@ const provider = await startScriptedProvider();
 const program = await startView();
 
 const scriptOf = (body: string) => `export const meta = { name: 'bench', description: 'd' };\n${body}`;
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
 async function thousandSteps(): Promise<void> {
   provider.when('A step', [{ wait: 10 }, 'Done']);

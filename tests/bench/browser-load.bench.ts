@@ -10,6 +10,7 @@ import { startSite } from '../kit/site';
 import { startView } from '../kit/view/start';
 import { startScriptedProvider } from '../provider/server';
 import { figure, round } from './figures';
+import { longestPauseMs } from './pauses';
 
 const MINUTES = Number(process.env.OSKAVEL_BENCH_MINUTES) || 1;
 const TASKS = 20;
@@ -92,19 +93,11 @@ function viewBrowserMb(): number {
 }
 
 async function snapshotEverySecond(task: string, forMs: number): Promise<{ times: number[]; pauseMs: number }> {
-  await inBackEnd(() => {
-    const pauses = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 });
-    pauses.enable();
-    Reflect.set(globalThis, 'pauses', pauses);
-  });
   const times: number[] = [];
-  for (const end = performance.now() + forMs; performance.now() < end; ) {
-    times.push((await Promise.all([snapshotMs(task), sleep(1000)]))[0]);
-  }
-  const pauseMs = await inBackEnd(() => {
-    const pauses = Reflect.get(globalThis, 'pauses');
-    pauses.disable();
-    return pauses.max / 1e6;
+  const pauseMs = await longestPauseMs(program, async () => {
+    for (const end = performance.now() + forMs; performance.now() < end; ) {
+      times.push((await Promise.all([snapshotMs(task), sleep(1000)]))[0]);
+    }
   });
   return { times, pauseMs };
 }

@@ -8,7 +8,7 @@ import { closeDb, dbPath, getDb, transaction } from '#services/db';
 import { createFakeDesktop } from '../kit/fakes/desktop';
 import { tempFolder } from '../kit/temp';
 import { say } from '../kit/transcripts';
-import { figure, measure, round } from './figures';
+import { figure, measure, median, round } from './figures';
 
 const TASKS = 2000;
 const MESSAGES_A_TASK = 100;
@@ -35,7 +35,7 @@ async function call<Args extends unknown[]>(request: Request<Args>, ...args: Arg
 async function medianMs(runs: number, work: (run: number) => unknown): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < runs; run++) times.push((await measure(() => work(run))).ms);
-  return times.sort((a, b) => a - b)[Math.floor(runs / 2)]!;
+  return median(times);
 }
 
 async function compare(

@@ -14,6 +14,10 @@ export function round(value: number): number {
   return Math.abs(value) >= 100 ? Math.round(value) : Number(value.toPrecision(2));
 }
 
+export function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+}
+
 /** How long `work` took, and how long the event loop stood still meanwhile. */
 export async function measure(
   work: () => unknown,

@@ -10,6 +10,7 @@ import { tempFolder } from '../kit/temp';
 import { startScriptedProvider } from '../provider/server';
 import { startBarePage } from './bare-page';
 import { figure, round } from './figures';
+import { manyFiles, nameOfFile } from './many';
 
 const MINUTES = Number(process.env.OSKAVEL_BENCH_MINUTES) || 1;
 const HALF_MS = MINUTES * 30_000;
@@ -19,12 +20,8 @@ const STAGE_PACE_MS = 3000;
 const SCROLL_TOP = 50_000;
 const DIFF_LINES = 200_000;
 
-const nameOf = (index: number) => `${index % 250}/${index}.txt`;
-const filesWith = (length: number, text: string) =>
-  Object.fromEntries(Array.from({ length }, (_, index) => [nameOf(index), text]));
-
-const { root, write } = createRepository({ ...filesWith(50_000, 'old\n'), '.large': '', '.wide': '' });
-write(filesWith(CHANGED, 'changed\n'));
+const { root, write } = createRepository({ ...manyFiles(50_000, 'old\n'), '.large': '', '.wide': '' });
+write(manyFiles(CHANGED, 'changed\n'));
 
 // Every git process writes one such line to the trace.
 const trace = join(tempFolder(), 'trace');
@@ -138,7 +135,7 @@ async function processesAMinute(work: () => Promise<unknown>): Promise<number> {
 
 await drive('openTask', 'Load');
 let written = 0;
-const agent = setInterval(() => write({ [nameOf(written++ % CHANGED)]: `written ${written}\n` }), WRITE_PACE_MS);
+const agent = setInterval(() => write({ [nameOfFile(written++ % CHANGED)]: `written ${written}\n` }), WRITE_PACE_MS);
 await drive('openTool', 'Environment');
 await drive('watchFrames');
 const watching = await processesAMinute(() => sleep(HALF_MS));

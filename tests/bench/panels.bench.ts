@@ -9,6 +9,7 @@ import { TOOL_LABELS } from '../../ui/state/layout/tools';
 import { startView } from '../kit/view/start';
 import { startScriptedProvider } from '../provider/server';
 import { figure, round } from './figures';
+import { storeTasks } from './many';
 
 const TASKS = 10_000;
 const MESSAGES_A_TASK = 20;
@@ -33,22 +34,16 @@ function fillFolder(name: string, count: number): void {
 }
 
 for (let folder = 0; folder < FILES / 100; folder++) fillFolder(`package-${folder}`, 100);
+await storeTasks(view, TASKS, MESSAGES_A_TASK);
 await view.inBackEnd(
-  ({ db }, { tasks, messages, calls, task, model }) =>
-    db.transaction((sql) => {
-      const numbers = (count: number) =>
-        `WITH RECURSIVE numbers(n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM numbers WHERE n + 1 < ${count})`;
-      sql.exec(`
-        ${numbers(tasks)} INSERT INTO conversations (id, title, model, created_at, updated_at)
-          SELECT printf('%036d', n), 'Task ' || n, '${model}', 1, ${Date.now()} - (n + 1) * 60000 FROM numbers;
-        ${numbers(messages)} INSERT INTO messages (id, conversation_id, role, content, created_at)
-          SELECT id || n, id, iif(n % 2, 'assistant', 'user'), 'Message ' || n || ': retry the ledger', n
-          FROM conversations, numbers;
-        ${numbers(calls)} INSERT INTO tool_calls (id, tool_id, name, conversation_id, args_json, status, started_at)
-          SELECT 'call-' || n, 'read_file', 'read_file', '${task}', json_object('path', n || '.ts'), 'done', n
-          FROM numbers`);
-    }),
-  { tasks: TASKS, messages: MESSAGES_A_TASK, calls: TOOL_CALLS, task: TASK, model: provider.model },
+  ({ db }, { calls, task }) => {
+    db.getDb().exec(`
+      WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${calls})
+      INSERT INTO tool_calls (id, tool_id, name, conversation_id, args_json, status, started_at)
+        SELECT 'call-' || n, 'read_file', 'read_file', '${task}', json_object('path', n || '.ts'), 'done', n
+        FROM numbers`);
+  },
+  { calls: TOOL_CALLS, task: TASK },
 );
 
 await page.addInitScript(countWhatRuns);

@@ -7,6 +7,7 @@ import { installTinyModel } from '../kit/tiny-model';
 import { startView } from '../kit/view/start';
 import { startScriptedProvider } from '../provider/server';
 import { figure, round } from './figures';
+import { longestPauseMs } from './pauses';
 
 const internet = await startInternet();
 const program = await startView();
@@ -31,15 +32,11 @@ async function stopAt(stage: ResearchStage, arrange?: () => void): Promise<numbe
 }
 
 async function hostilePage(): Promise<void> {
-  await program.inBackEnd(() => {
-    const pauses = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 });
-    pauses.enable();
-    Reflect.set(globalThis, 'pauses', pauses);
-  });
   const start = performance.now();
-  await stopAt('extracting-claims', () => internet.serve('https://d.example/', '<div>'.repeat(200_000)));
+  const pauseMs = await longestPauseMs(program, () =>
+    stopAt('extracting-claims', () => internet.serve('https://d.example/', '<div>'.repeat(200_000))),
+  );
   const seconds = round((performance.now() - start) / 1000);
-  const pauseMs = await program.inBackEnd(() => Reflect.get(globalThis, 'pauses').max / 1e6);
   figure('research over a page of 1 MB of nested tags, longest pause', pauseMs, 'ms', `aim: 100; took ${seconds} s`);
 }
 

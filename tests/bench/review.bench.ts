@@ -11,18 +11,16 @@ import { createFakeDesktop } from '../kit/fakes/desktop';
 import { createRepository, PLAIN_GIT } from '../kit/git';
 import { tempFolder } from '../kit/temp';
 import { figure, measure } from './figures';
+import { manyFiles, nameOfFile } from './many';
 
 const ADDS = 200;
-const nameOf = (index: number) => `${index % 250}/${index}.txt`;
-const filesWith = (length: number, text: string) =>
-  Object.fromEntries(Array.from({ length }, (_, index) => [nameOf(index), text]));
 
 Object.assign(process.env, PLAIN_GIT);
 const desktop = createFakeDesktop(tempFolder());
 installDesktop(desktop);
 registerReviewHandlers();
-const { root: cwd, write } = createRepository(filesWith(50_000, 'old\n'));
-write(filesWith(5000, 'changed\n'));
+const { root: cwd, write } = createRepository(manyFiles(50_000, 'old\n'));
+write(manyFiles(5000, 'changed\n'));
 
 async function refresh(): Promise<void> {
   const asked = [review.status, review.summary].map(({ channel }) => desktop.requests.dispatch(channel, [{ cwd }]));
@@ -40,8 +38,8 @@ const views = [1, 2, 3].map(async () => {
 });
 for (let index = 0; index < ADDS; index++) {
   // A file that is touched but unchanged is what tempts a reader to rewrite the index.
-  utimesSync(join(cwd, nameOf(10_000 + index)), 1, 1);
-  await promisify(execFile)('git', ['add', nameOf(index)], { cwd }).catch(() => failures++);
+  utimesSync(join(cwd, nameOfFile(10_000 + index)), 1, 1);
+  await promisify(execFile)('git', ['add', nameOfFile(index)], { cwd }).catch(() => failures++);
 }
 adding = false;
 await Promise.all(views);

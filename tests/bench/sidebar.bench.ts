@@ -6,6 +6,8 @@ import { chat, settings } from '#bridge';
 import { startView } from '../kit/view/start';
 import { startScriptedProvider } from '../provider/server';
 import { figure } from './figures';
+import { storeTasks } from './many';
+import { longestPauseMs } from './pauses';
 
 const TASKS = 10_000;
 const MESSAGES_A_TASK = 40;
@@ -19,19 +21,7 @@ const view = await startView();
 const { page } = view;
 await view.call(settings.set, provider.settings);
 
-await view.inBackEnd(
-  ({ db }, { tasks, messages }) =>
-    db.transaction((sql) => {
-      const numbers = (count: number) =>
-        `WITH RECURSIVE numbers(n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM numbers WHERE n + 1 < ${count})`;
-      sql.exec(`
-        ${numbers(tasks)} INSERT INTO conversations (id, title, model, created_at, updated_at)
-          SELECT printf('%036d', n), 'Task ' || n, 'model', 1, ${Date.now()} - (n + 1) * 60000 FROM numbers;
-        ${numbers(messages)} INSERT INTO messages (id, conversation_id, role, content, created_at)
-          SELECT id || n, id, iif(n % 2, 'assistant', 'user'), 'Message ' || n, n FROM conversations, numbers`);
-    }),
-  { tasks: TASKS, messages: MESSAGES_A_TASK },
-);
+await storeTasks(view, TASKS, MESSAGES_A_TASK);
 
 let bytes = 0;
 page.on('websocket', (socket) =>
@@ -78,18 +68,11 @@ const frames = await page.evaluateHandle(() => {
   });
   return longest;
 });
-const longestPause = view.inBackEnd(async (_, durationMs) => {
-  const pauses = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 });
-  pauses.enable();
-  await new Promise((resolve) => setTimeout(resolve, durationMs));
-  pauses.disable();
-  return pauses.max / 1e6;
-}, ROUNDS * TURN_INTERVAL_MS);
-await finishTurns(ROUNDS);
+const longestPause = await longestPauseMs(view, () => finishTurns(ROUNDS));
 
 const turns = ROUNDS * WORKING_TASKS;
 figure('10,000 tasks, longest frame', await frames.evaluate(({ ms }) => ms), 'ms', 'aim: under 50');
-figure('10,000 tasks, longest pause of the back end', await longestPause, 'ms', 'aim: under 50');
+figure('10,000 tasks, longest pause of the back end', longestPause, 'ms', 'aim: under 50');
 figure('10,000 tasks, requests for each finished turn', view.requests.length / turns, 'requests');
 figure('10,000 tasks, received for each finished turn', bytes / turns / 1000, 'KB');
 figure(`10,000 tasks, row ${ROW} has moved by`, Math.abs((await topOfRow()) - topBefore), 'px');

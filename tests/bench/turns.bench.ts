@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { chat, conversation, type InputItem, permissions, settings, turn } from '#bridge';
 import { startView } from '../kit/view/start';
 import { hold, type Reply, startScriptedProvider } from '../provider/server';
-import { figure, round } from './figures';
+import { figure, median, round } from './figures';
 import { longestPauseMs } from './pauses';
 
 const ROUNDS = 50;
@@ -17,7 +17,6 @@ const provider = await startScriptedProvider();
 const program = await startView({ env: { HOME: homedir() } });
 
 const newTask = async () => (await program.call(conversation.create, provider.model)).id;
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 const image = (characters: number): InputItem => ({
   type: 'image',
   imageUrl: `data:image/png;base64,${'A'.repeat(characters)}`,

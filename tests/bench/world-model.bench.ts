@@ -10,7 +10,8 @@ import { repairToolCall, validateArgs } from '#services/verification';
 import { tempFolder } from '#tests/temp';
 import { startView } from '../kit/view/start';
 import { startScriptedProvider } from '../provider/server';
-import { figure, round } from './figures';
+import { figure, median, round } from './figures';
+import { longestPauseMs } from './pauses';
 
 const FOLDERS = 1000;
 const FILES_PER_FOLDER = 200;
@@ -50,7 +51,6 @@ async function gateTimes(): Promise<void> {
     times.push(performance.now() - start);
     await nextTask();
   }
-  const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length / 2]!;
   const beside = `aim: under 20; with a wrong path ${round(median(times.filter((_, n) => isWrong(n))))} ms`;
   figure('the gate among 200,000 files, median', median(times), 'ms', beside);
 }
@@ -75,21 +75,17 @@ async function pauseInTurns(): Promise<void> {
   try {
     await program.call(settings.set, provider.settings);
     for (const tool of ['shell_command', 'apply_patch']) await program.call(permissions.setGlobalPolicy, tool, 'allow');
-    await program.inBackEnd(() => {
-      const pauses = process.getBuiltinModule('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 });
-      pauses.enable();
-      Reflect.set(globalThis, 'pauses', pauses);
+    const pauseMs = await longestPauseMs(program, async () => {
+      for (let done = 0; done < CALLS; done += CALLS_PER_TURN) {
+        const { id: conversationId } = await program.call(conversation.create, provider.model);
+        provider.script(...calls.slice(done, done + CALLS_PER_TURN), 'Done');
+        await program.call(chat.send, { conversationId, model: provider.model, content: 'Go' });
+        provider.requests.length = provider.chats.length = 0;
+      }
     });
-    for (let done = 0; done < CALLS; done += CALLS_PER_TURN) {
-      const { id: conversationId } = await program.call(conversation.create, provider.model);
-      provider.script(...calls.slice(done, done + CALLS_PER_TURN), 'Done');
-      await program.call(chat.send, { conversationId, model: provider.model, content: 'Go' });
-      provider.requests.length = provider.chats.length = 0;
-    }
-    const { pauseMs, refused } = await program.inBackEnd(({ eventLog }) => ({
-      pauseMs: Reflect.get(globalThis, 'pauses').max / 1e6,
-      refused: eventLog.listEvents({ type: 'world_model.verdict', limit: 1000 }).length,
-    }));
+    const refused = await program.inBackEnd(
+      ({ eventLog }) => eventLog.listEvents({ type: 'world_model.verdict', limit: 1000 }).length,
+    );
     figure('1,000 patches and reads in turns, longest pause', pauseMs, 'ms', `aim: under 300; ${refused} refused`);
   } finally {
     await program.stop();

@@ -68,6 +68,8 @@ export function recordedPids(file: string): number[] {
 function ownIdIfIn(folder: string, pid: string): string | undefined {
   try {
     if (readlinkSync(`/proc/${pid}/cwd`) !== folder) return undefined;
+    // In a sandbox that is ready for the next command, the waiting shell has the same id.
+    if (readFileSync(`/proc/${pid}/cmdline`, 'utf8').startsWith('/bin/bash\0-p')) return undefined;
     return /^NSpid:.*\s(\d+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1];
   } catch {
     return undefined;

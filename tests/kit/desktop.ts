@@ -1,6 +1,7 @@
 import { beforeEach } from 'vitest';
 import type { IpcResult, PushedEvent, Request } from '#bridge';
 import { installDesktop } from '#platform';
+import { callThrough } from './ask';
 import { createFakeDesktop } from './fakes/desktop';
 import { tempFolder } from './temp';
 
@@ -29,11 +30,7 @@ function createTestDesktop() {
     userData,
     ask,
     /** The data of a request that must succeed; a failure is thrown. */
-    async call<Args extends unknown[], Data>(request: Request<Args, Data>, ...args: Args): Promise<Data> {
-      const answer = await ask(request, ...args);
-      if (!answer.success) throw new Error(answer.error);
-      return answer.data;
-    },
+    call: callThrough(ask),
     /** The payloads pushed on this event so far. */
     received<Payload>(event: PushedEvent<Payload>): Payload[] {
       return fake.pushed.filter(({ channel }) => channel === event.channel).map(({ payload }) => payload as Payload);

@@ -14,7 +14,7 @@ import type { Fields } from '#bridge';
 import { errorMessage, type NativeTool, type ToolCallContext } from '#services/base';
 import { type Network, network } from '#services/web';
 
-export interface WebRequest {
+interface WebRequest {
   url: string;
   method: string;
   headers: IncomingHttpHeaders;

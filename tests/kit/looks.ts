@@ -2,31 +2,48 @@
 // dist/screenshots/, to be looked at beside each other.
 
 import axe from 'axe-core';
-import { expect } from 'vitest';
+import { expect, vi } from 'vitest';
 import { useView } from './view';
+import type { View } from './view/start';
 
 export const WIDE = { width: 1440, height: 900 };
 /** Here the sidebar and the right panel are drawers. */
 export const NARROW = { width: 800, height: 600 };
+export const BOTH = [WIDE, NARROW];
 const MODES = ['dark', 'light'] as const;
+/** Chromium lets the keyboard focus whatever scrolls. */
+const RULES = { 'scrollable-region-focusable': { enabled: false } };
 
 export function useLooks() {
   const view = useView<typeof import('../looks/interface.test-page')>({
     page: new URL('../looks/interface.test-page.tsx', import.meta.url),
     env: { OSKAVEL_NO_SANDBOX: '1' },
   });
+  return { view, look: lookThrough(view) };
+}
 
-  /** Looks at what the page shows now. What a change of the window's size would close takes one size only. */
-  async function look(name: string, sizes = [WIDE, NARROW]): Promise<void> {
+/** For a view that the test has already. */
+export function lookThrough(view: View<typeof import('../looks/interface.test-page')>) {
+  // A walk through many views takes minutes on a busy machine.
+  vi.setConfig({ testTimeout: 600_000 });
+
+  /** Looks at what the page shows now. What a change of the window's size closes, `prepare` opens at each size. */
+  return async function look(name: string, sizes = BOTH, prepare?: () => Promise<unknown>): Promise<void> {
     const { page } = view;
     const faults: Record<string, string[]> = {};
-    const blame = (fault: string, variant: string) => (faults[fault] ??= []).push(variant);
+    const blame = (fault: string, variant: string) => {
+      faults[fault] = [...(faults[fault] ?? []), variant];
+    };
+    // A colour on its way from one mode to the other would count as too faint.
+    await page.emulateMedia({ reducedMotion: 'reduce' });
     for (const size of sizes) {
       await page.setViewportSize(size);
+      await prepare?.();
       for (const mode of MODES) {
-        await view.inPage(({ applyThemePreset, getPreset }, mode) => applyThemePreset(getPreset(''), mode), mode);
-        await view.screenshot(`${name}-${mode}-${size.width}`);
+        await paint(mode);
         for (const fault of await accessibilityFaults()) blame(fault, `${mode} ${size.width}`);
+        // By now diagrams have their new colours too.
+        await view.screenshot(`${name}-${mode}-${size.width}`);
       }
       if (await page.evaluate(() => document.documentElement.scrollWidth > innerWidth)) {
         blame('The page scrolls sideways', `${size.width}`);
@@ -34,20 +51,26 @@ export function useLooks() {
     }
     await page.setViewportSize(sizes[0]!);
     expect.soft(faults, name).toEqual({});
+  };
+
+  /** Saves no setting. Diagrams take their colours from the store. */
+  function paint(mode: 'dark' | 'light'): Promise<void> {
+    return view.inPage(({ applyThemePreset, getPreset, useSettingsStore }, themeMode) => {
+      useSettingsStore.setState(({ settings }) => ({ settings: { ...settings, themeMode } }));
+      applyThemePreset(getPreset(''), themeMode);
+    }, mode);
   }
 
   async function accessibilityFaults(): Promise<string[]> {
     const { page } = view;
     if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
-    return page.evaluate(async () => {
-      const { violations } = await window.axe.run(document, { resultTypes: ['violations'] });
+    return page.evaluate(async (rules) => {
+      const { violations } = await window.axe.run(document, { resultTypes: ['violations'], rules });
       return violations
         .filter(({ impact }) => impact === 'serious' || impact === 'critical')
         .flatMap(({ id, nodes }) => nodes.map(({ target, failureSummary }) => `${id}: ${target} ${failureSummary}`));
-    });
+    }, RULES);
   }
-
-  return { view, look };
 }
 
 declare global {

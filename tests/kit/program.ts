@@ -7,6 +7,7 @@ import { type Browser, chromium, type LaunchOptions, type Page } from 'playwrigh
 import { exposed, type IpcResult, isDeclaration, type Namespace, type PushedEvent, type Request } from '#bridge';
 import { findBrowser } from '../../platform/find-browser.js';
 import { settingsFor } from '../provider/server';
+import { callThrough } from './ask';
 import { type BackEndOptions, startBackEnd } from './back-end';
 import { tempFolder } from './temp';
 
@@ -75,11 +76,7 @@ export function drive(page: Page) {
     page,
     ask,
     /** The data of a request that must succeed; a failure is thrown. */
-    async call<Args extends unknown[], Data>(request: Request<Args, Data>, ...args: Args): Promise<Data> {
-      const answer = await ask(request, ...args);
-      if (!answer.success) throw new Error(answer.error);
-      return answer.data;
-    },
+    call: callThrough(ask),
     /** The payloads that the page has received on this event since it last loaded. */
     received: <Payload>({ channel }: PushedEvent<Payload>): Promise<Payload[]> =>
       page.evaluate((channel) => Reflect.get(window, 'recordedEvents')[channel] ?? [], channel),

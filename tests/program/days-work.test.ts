@@ -85,7 +85,7 @@ describe.runIf(process.platform === 'linux')('a new user', { timeout: 400_000 },
       /Exit: 1.*Keep the function short.*Applied 2 change.*Exit: 0.*passes now.*Tell its story/,
     );
 
-    await user.click('Review task changes');
+    await user.click(/^Review task changes/);
     await user.click('M README.md');
     await user.sees('# Sum, mended');
     await page.getByRole('button', { name: 'Discard changes' }).first().click();

@@ -26,7 +26,7 @@ export interface ProviderOptions {
   models?: string[] | HttpAnswer;
 }
 
-export interface RecordedRequest {
+interface RecordedRequest {
   at: number;
   path: string;
   headers: IncomingHttpHeaders;

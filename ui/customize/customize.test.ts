@@ -23,8 +23,8 @@ writeFiles(userData, {
   'skills/mine.md': '---\nname: Mine\ndescription: Own\nlicense: MIT\nmodel: m\nautoInvoke: false\n---\nOld',
 });
 
-const view = useView<typeof import('./customize.test-page')>({
-  page: new URL('./customize.test-page.tsx', import.meta.url),
+const view = useView<typeof import('../../tests/looks/interface.test-page')>({
+  page: new URL('../../tests/looks/interface.test-page.tsx', import.meta.url),
   userData,
   env: { PATH: `${programs}${delimiter}${process.env.PATH}` },
 });
@@ -181,7 +181,7 @@ test('the Google sign-in stays busy when the view is closed and opened again', a
   expect(view.sent(settings.saveGoogleCredentials)).toEqual([['id', 'secret']]);
   await button('Connect Google').click();
   await button('Waiting…').waitFor();
-  await button('Back to chat').click();
+  await button('Back to chat from Customize').click();
   await show();
   await button('Waiting…').waitFor();
   expect(await view.page.getByPlaceholder('client_secret').inputValue()).toBe('');

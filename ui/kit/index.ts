@@ -22,16 +22,27 @@ export { ErrorBoundary } from './feedback/error-boundary';
 export { Progress, Spinner } from './feedback/progress';
 export { StateLine } from './feedback/state-line';
 export { Toast, ToastStack } from './feedback/toast';
-export { counted, formatElapsed, formatSize, formatTimestamp, spentPercent, withArticle } from './format';
+export {
+  counted,
+  formatCount,
+  formatElapsed,
+  formatSize,
+  formatSpan,
+  formatTimestamp,
+  spentPercent,
+  withArticle,
+} from './format';
 export { claimKey, takesKey } from './keys';
 export { onDemand } from './on-demand';
 export { ConfirmHost, confirmAction } from './overlay/confirm';
 export { Dialog } from './overlay/dialog';
 export { controlsIn, focusComposer } from './overlay/focus';
+export { FormDialog } from './overlay/form-dialog';
 export { MenuRow, MenuSectionLabel, MenuSeparator } from './overlay/menu-row';
 export { Modal } from './overlay/modal';
 export { PopoverMenu } from './overlay/popover-menu';
 export { useOverlay } from './overlay/stack';
+export { type Menu, useMenu } from './overlay/use-menu';
 export { canHandleAppShortcut, shortcutContext } from './shortcut-context';
 export { classes, type Tone } from './styling';
 export { Card, ChoiceCard } from './surfaces/card';

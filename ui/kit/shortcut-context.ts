@@ -2,7 +2,7 @@
 
 const LOCAL_SURFACES = '[data-terminal-id], [data-keyboard-scope="local"]';
 
-export interface ShortcutContext {
+interface ShortcutContext {
   /** A modal dialog shows, or the key was pressed in a dialog or menu. */
   dialog: boolean;
   /** In a terminal, or another view that wants every key. */

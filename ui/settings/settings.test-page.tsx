@@ -1,6 +1,4 @@
 // The real interface, with a way to its stores.
 
-import '../main';
-
-export * from '#ui/state';
+export * from '../../tests/looks/interface.test-page';
 export { changeSettingsKey } from './controls';

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { EventType, Fields } from '#bridge';
 import { eventSubtitle } from './activity/event-subtitle';
-import { formatCount } from './filters/format-count';
 import { formatAge } from './policies/policy-text';
 import { formatBytes } from './storage/format-bytes';
 
@@ -9,7 +8,6 @@ test('figures are rounded within their unit', () => {
   expect([null, 0, 1023, 1024, 1_048_575, 1_048_576, 2 ** 30].map(formatBytes).join()).toBe(
     '—,0 B,1023 B,1.0 KB,1024.0 KB,1.0 MB,1.00 GB',
   );
-  expect([999, 1150, 999_949, 999_950, 1_000_000].map(formatCount).join()).toBe('999,1.2k,999.9k,1000.0k,1.0M');
   expect([-1, 1, 29, 59, 365].map((days) => formatAge(0, days * 86_400_000)).join()).toBe(
     'today,1 day ago,29 days ago,1 month ago,12 months ago',
   );

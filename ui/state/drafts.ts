@@ -8,7 +8,7 @@ import { request } from './request';
 /** A task's id, or null for the new-task screen. */
 export type DraftOwner = string | null;
 
-export interface ComposerDraftState extends ComposerDraft {
+interface ComposerDraftState extends ComposerDraft {
   /** How many attachment jobs are running. */
   processing: number;
   /** It was read or changed here, so no later read may overwrite it. */

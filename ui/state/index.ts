@@ -29,5 +29,5 @@ export * from './skills';
 export * from './slash-commands';
 export * from './toasts';
 export * from './tools';
-export type { WorkflowAgentChip, WorkflowPhaseView, WorkflowRunView } from './workflow-runs';
+export type { WorkflowRunView } from './workflow-runs';
 export * from './workflows';

@@ -2,10 +2,12 @@ import { create } from 'zustand';
 import type { IpcResult, Loop, LoopBacklogItem, LoopInput } from '#bridge';
 import { request, requestOrToast } from './request';
 
-/** A change that fails shows a toast; a load that fails shows nothing. */
+/** A change that fails shows a toast. */
 interface LoopsStore {
   /** Newest first. */
   loops: Loop[];
+  /** Why the last load failed. The list stays as it was. */
+  error: string | null;
   refresh(): Promise<void>;
   create(input: LoopInput): Promise<Loop | null>;
   pause(id: string): Promise<void>;
@@ -35,11 +37,14 @@ export const useLoopsStore = create<LoopsStore>((set, get) => {
 
   return {
     loops: [],
+    error: null,
 
     async refresh() {
       const reload = ++reloads;
       const answer = await request(window.api.loops.listLoops({ limit: LIST_LIMIT }));
-      if (answer.success && reload === reloads) show(answer.data);
+      if (reload !== reloads) return;
+      if (answer.success) show(answer.data);
+      set({ error: answer.success ? null : answer.error });
     },
 
     async create(input) {

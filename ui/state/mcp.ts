@@ -12,7 +12,7 @@ import type {
 import { request } from './request';
 
 /** The pages that were read of one server's two lists. A cursor is absent once the last page is in. */
-export interface McpResourceInventory {
+interface McpResourceInventory {
   resources: McpResource[];
   resourceTemplates: McpResourceTemplate[];
   nextResourceCursor?: string;
@@ -21,7 +21,7 @@ export interface McpResourceInventory {
   error?: string;
 }
 
-export interface McpResourcePreview {
+interface McpResourcePreview {
   serverId: string;
   uri: string;
   contents: McpResourceContent[];

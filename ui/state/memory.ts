@@ -11,7 +11,7 @@ import {
 import { derived, toggled } from './lists';
 import { request, requestOrToast } from './request';
 
-export type MemoryCounts = Record<MemoryType | 'all', number>;
+type MemoryCounts = Record<MemoryType | 'all', number>;
 
 /** A failure becomes a toast and a null or false answer. Only `importMemories` throws. */
 interface MemoryStore {

@@ -1,9 +1,9 @@
 import { create } from 'zustand';
 import type { ResearchProgress, ResearchStage } from '#bridge';
 
-export const TERMINAL_STAGES: readonly ResearchStage[] = ['done', 'cancelled', 'failed'];
+const TERMINAL_STAGES: readonly ResearchStage[] = ['done', 'cancelled', 'failed'];
 
-export interface ResearchRunRecord {
+interface ResearchRunRecord {
   snapshot: ResearchProgress;
   /** When the run was seen to end; null while it goes on. */
   terminalAt: number | null;

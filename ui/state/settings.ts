@@ -13,7 +13,7 @@ type Patch = Partial<AppSettings>;
  * A patch replaces each of its members whole. To change a part of a map or list, give a function: it is asked again
  * with the stored settings when its turn comes, so it neither loses an earlier change nor brings back a refused one.
  */
-export type SettingsChange = Patch | ((settings: AppSettings) => Patch);
+type SettingsChange = Patch | ((settings: AppSettings) => Patch);
 
 /** No action rejects: a failure becomes a toast. */
 interface SettingsStore {

@@ -6,6 +6,8 @@ import { toast } from './toasts';
 
 interface SkillsStore {
   skills: SkillRecord[];
+  /** Why the last load failed. The list stays as it was. */
+  error: string | null;
   /** Switched on for the next messages, in the order they were switched on. */
   activeSkillIds: string[];
   loadSkills(): Promise<void>;
@@ -19,15 +21,20 @@ interface SkillsStore {
 
 export const useSkillsStore = create<SkillsStore>((set, get) => ({
   skills: [],
+  error: null,
   activeSkillIds: [],
 
   async loadSkills() {
     const answer = await request(window.api.skills.list());
-    if (answer.success) set({ skills: answer.data });
+    set(answer.success ? { skills: answer.data, error: null } : { error: answer.error });
   },
 
   setSkillsFromEvent: (skills) =>
-    set({ skills, activeSkillIds: get().activeSkillIds.filter((id) => skills.some((skill) => skill.id === id)) }),
+    set({
+      skills,
+      error: null,
+      activeSkillIds: get().activeSkillIds.filter((id) => skills.some((skill) => skill.id === id)),
+    }),
 
   toggleSkill: (id) => set({ activeSkillIds: toggled(get().activeSkillIds, id) }),
 

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 
-export type ToastType = 'success' | 'warning' | 'error' | 'info';
+type ToastType = 'success' | 'warning' | 'error' | 'info';
 
 export interface Toast {
   id: string;

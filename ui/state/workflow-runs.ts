@@ -15,13 +15,13 @@ export interface WorkflowRunView {
   error?: string;
 }
 
-export interface WorkflowPhaseView {
+interface WorkflowPhaseView {
   /** Empty for the agents that were started outside any phase. */
   title: string;
   agents: WorkflowAgentChip[];
 }
 
-export interface WorkflowAgentChip extends Omit<WorkflowAgentOutcome, 'status'> {
+interface WorkflowAgentChip extends Omit<WorkflowAgentOutcome, 'status'> {
   /** The id of the agent's run once that is known, and a made-up one until then. */
   id: string;
   agentType: string;

@@ -3,6 +3,8 @@ export const STYLES = `
 :host { overflow: clip; }
 * { box-sizing: border-box; }
 canvas, .cover { position: absolute; inset: 0; width: 100%; height: 100%; }
+/* After a change of its size, the last frame keeps its proportions until the next one has come. */
+canvas { object-fit: cover; object-position: 0 0; }
 textarea { position: absolute; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; pointer-events: none; }
 .cover { font: var(--type-body); color: var(--text-primary); }
 .cover:has(section) { display: flex; align-items: start; justify-content: center; padding: 16px; background: var(--scrim); }

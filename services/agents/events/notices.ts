@@ -2,7 +2,7 @@
 // model already, so only work that ends in the background leaves a notice.
 
 import { type AgentRunEvent, type AsyncEvent, type Fields, tasks } from '#bridge';
-import { cutText, errorMessage } from '#services/base';
+import { errorMessage, fitText } from '#services/base';
 import { emitChatEvent, getConversation } from '#services/conversations';
 import { enqueueAsyncEvent, notifyTaskChange, STRATEGY_COMPLETED } from '#services/turns';
 
@@ -30,7 +30,7 @@ export async function announceWhenSettled(toolName: string, conversationId: stri
   const outcome: Fields = await work.then(
     (result) => ({
       message: `${toolName} finished after root Steering released the wait.`,
-      resultText: boundedStrategyResult(result),
+      resultText: fitText(JSON.stringify(result), MAX_RESULT_LENGTH),
     }),
     (error) => ({ error: errorMessage(error) }),
   );
@@ -49,9 +49,4 @@ export function isTaskGone(conversationId: string): boolean {
   } catch {
     return false;
   }
-}
-
-function boundedStrategyResult(result: unknown): string {
-  const text = JSON.stringify(result);
-  return text.length <= MAX_RESULT_LENGTH ? text : `${cutText(text, MAX_RESULT_LENGTH - 1)}…`;
 }

@@ -1,5 +1,5 @@
 import type { Fields } from '#bridge';
-import { errorMessage, isRecord, listOf, nativeTool, parseJson, trimmedText } from '#services/base';
+import { errorMessage, fieldsOf, listOf, nativeTool, parseJson, trimmedText } from '#services/base';
 import { objectSchema } from '#services/tools';
 import { outermostBraces } from '../subagents/structured-answer';
 import type { Budget, StrategyStep } from './budget';
@@ -100,8 +100,7 @@ async function runJudge(fanout: Fanout, usable: FanoutCandidate[], budget: Budge
   if (usable.length === 1) return { winnerIndex: first.index, rationale: 'only one usable candidate' };
   const step = await budget.ask(buildJudgePrompt(fanout, usable), fanout.judgeModel);
   if (!step) return null;
-  const parsed = parseJson(outermostBraces(step.output));
-  const { winnerIndex, rationale }: Fields = isRecord(parsed) ? parsed : {};
+  const { winnerIndex, rationale } = fieldsOf(parseJson(outermostBraces(step.output)));
   return {
     winnerIndex: (usable.find(({ index }) => index === winnerIndex) ?? first).index,
     rationale: trimmedText(rationale) || 'judge output unparseable — defaulted to the first candidate',

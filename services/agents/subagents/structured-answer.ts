@@ -1,7 +1,7 @@
 // Answers that must be JSON of a given shape. Only the outermost level of the schema is tested.
 
 import type { Fields } from '#bridge';
-import { errorMessage, isRecord, listOf } from '#services/base';
+import { errorMessage, fieldsOf, isRecord, listOf } from '#services/base';
 import { SubagentSchemaError } from './errors';
 
 export function buildSchemaInstruction(schema: Fields): string {
@@ -52,7 +52,7 @@ function findViolation(value: unknown, schema: Fields): string | undefined {
 
   const missing = listOf(schema.required).find((name) => !Object.hasOwn(value, String(name)));
   if (missing !== undefined) return `schema requires key "${missing}" — not present`;
-  for (const [name, property] of Object.entries(isRecord(schema.properties) ? schema.properties : {})) {
+  for (const [name, property] of Object.entries(fieldsOf(schema.properties))) {
     if (!Object.hasOwn(value, name) || !isRecord(property) || typeof property.type !== 'string') continue;
     const kind = kindOf(value[name]);
     const fits = property.type === 'integer' ? Number.isInteger(value[name]) : property.type === kind;

@@ -7,7 +7,7 @@ import type {
   ArtifactRevision,
   Fields,
 } from '#bridge';
-import { isRecord, parseJson } from '#services/base';
+import { fieldsOf, parseJson } from '#services/base';
 
 export interface ArtifactRow {
   id: string;
@@ -138,6 +138,5 @@ function actorOf(row: AuthoredRow): ArtifactActor {
 }
 
 function parseFields(json: string): Fields {
-  const value = parseJson(json);
-  return isRecord(value) ? value : {};
+  return fieldsOf(parseJson(json));
 }

@@ -1,5 +1,5 @@
 import { type ForkRequest, SEED_KINDS, WORKSPACE_MODES } from '#bridge';
-import { asString, isRecord } from '#services/base';
+import { asString, fieldsOf } from '#services/base';
 
 /** A request with its defaults filled in. None of its texts is blank. */
 export type ForkParams = ForkRequest &
@@ -9,7 +9,7 @@ export function sanitizeForkParams(request: unknown): ForkParams {
   if (typeof request === 'string') {
     return { sourceConversationId: request, seedKind: 'none', includeRagAttachments: true, workspaceMode: 'inherit' };
   }
-  const raw = isRecord(request) ? request : {};
+  const raw = fieldsOf(request);
   const sourceConversationId = asString(raw.sourceConversationId);
   if (!sourceConversationId) throw new Error('sourceConversationId is required');
   const seedKind = oneOf(SEED_KINDS, 'seedKind', raw.seedKind ?? 'none');

@@ -2,7 +2,7 @@
 
 import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { DEFAULT_PROJECT_SLUG, type MemoryFile } from '#bridge';
+import { byTypeAndTitle, DEFAULT_PROJECT_SLUG, type MemoryFile, memoryTitle } from '#bridge';
 import { errorCode, errorMessage, writeFileAtomic } from '#services/base';
 import { listProjectSlugs, projectDir } from './folders';
 
@@ -45,13 +45,5 @@ function indexText(memories: MemoryFile[]): string {
 
 function indexLineFor(memory: MemoryFile): string {
   const hook = memory.description || `${memory.type} memory`;
-  return `- [${titleOf(memory)}](${basename(memory.filePath)}) — ${hook}`.replace(/[\r\n]+/g, ' ');
-}
-
-function byTypeAndTitle(a: MemoryFile, b: MemoryFile): number {
-  return a.type.localeCompare(b.type) || titleOf(a).toLowerCase().localeCompare(titleOf(b).toLowerCase());
-}
-
-function titleOf({ description, name }: MemoryFile): string {
-  return description || name;
+  return `- [${memoryTitle(memory)}](${basename(memory.filePath)}) — ${hook}`.replace(/[\r\n]+/g, ' ');
 }

@@ -12,7 +12,7 @@ import { applyGoalLoopTransition } from './goal-loop';
 import { afterTransition, type NewGoal, openGoal, withRunningSpan } from './lifecycle';
 import { loadState, removeGoal, saveGoal } from './persistence';
 
-export interface GoalStatusUpdate extends GoalEdit {
+interface GoalStatusUpdate extends GoalEdit {
   goalId: string;
   status?: GoalStatus;
   actor?: GoalActor;
@@ -20,7 +20,7 @@ export interface GoalStatusUpdate extends GoalEdit {
   completion?: string;
 }
 
-export interface GoalLoopBinding {
+interface GoalLoopBinding {
   loopId: string;
   maxIterations: number | null;
   maxWallclockMs: number | null;

@@ -1,5 +1,5 @@
 import { GLOBAL_KEY, plan } from '#bridge';
-import { asString, handle } from '#services/base';
+import { handle, requiredText } from '#services/base';
 import { emitChatEvent } from '../store/chat-events';
 import { isPlanModeActive, setPlanModeActive } from '../store/setters';
 import { transitionGoal } from './goals';
@@ -22,7 +22,7 @@ export function registerPlanHandlers(): void {
     for (const id of clearAllState()) announceCleared(id);
   });
   handle(plan.goalTransition, (id, request) =>
-    transitionGoal(required(id), { ...request, goalId: required(request?.goalId, 'goalId'), actor: 'user' }),
+    transitionGoal(required(id), { ...request, goalId: requiredText(request?.goalId, 'goalId'), actor: 'user' }),
   );
   handle(plan.isModeActive, (id) => isPlanModeActive(required(id)));
   handle(plan.enterMode, (id) => switchMode(required(id), true));
@@ -40,7 +40,6 @@ function switchMode(conversationId: string, active: boolean): boolean {
   return exists;
 }
 
-function required(id: string, name = 'conversationId'): string {
-  if (!asString(id)) throw new Error(`${name} is required`);
-  return id;
+function required(conversationId: string): string {
+  return requiredText(conversationId, 'conversationId');
 }

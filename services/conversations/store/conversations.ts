@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Conversation, type ConversationCreateOptions, UNTITLED_CONVERSATION } from '#bridge';
 import { asString, isRecord, parseJson } from '#services/base';
-import { getDb } from '#services/db';
+import { getDb, prepared } from '#services/db';
 import { touchProject } from '../projects/projects';
 
 const MAX_ANCESTORS = 10;
@@ -83,8 +83,7 @@ export function listConversationLineage(conversationId: string): Conversation[] 
 
 /** `clauses` is the SQL that follows `FROM conversations`. */
 export function selectConversations(clauses: string, ...parameters: unknown[]): Conversation[] {
-  return getDb()
-    .prepare<unknown[], ConversationRow>(`${SELECT_SQL} ${clauses}`)
+  return prepared<unknown[], ConversationRow>(getDb(), `${SELECT_SQL} ${clauses}`)
     .all(...parameters)
     .map(rowToConversation);
 }

@@ -40,7 +40,7 @@ export function setConversationClosed(id: string, closed: boolean): void {
 }
 
 export function isPlanModeActive(id: string): boolean {
-  return getDb().prepare('SELECT plan_mode_active FROM conversations WHERE id = ?').pluck().get(id) === 1;
+  return prepared(getDb(), 'SELECT plan_mode_active FROM conversations WHERE id = ?').pluck().get(id) === 1;
 }
 
 /** False when the task does not exist. */

@@ -1,7 +1,7 @@
 // A program that is killed cannot end what it has started. So a small shell reads from a pipe which sessions are
 // running, and when the pipe closes, it kills those that it was last told of.
 
-import { spawn } from 'node:child_process';
+import { type StdioOptions, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
 import { withTerminalsHidden } from './hide-terminals';
@@ -15,20 +15,23 @@ const NO_MARK = 'none';
  */
 const SCRIPT = `
 exec 2>/dev/null
+# Ours may name a folder that commands can write to.
+PATH=/usr/bin:/bin
 while read -r line; do last=$line; done
 [ "$last" = ${NO_MARK} ] && exit
+leaders=" $last "
+
+# What follows the program's name: state, parent, group and session.
+fields_of() { read -r fields < "$1/stat" && fields=\${fields##*) }; }
+
 # Until a new process runs its own program, it does not show its mark.
 sleep 0.5
-leaders=" $last "
 for file in $(grep -l "OSKAVEL_CHILD=\${last%% *}" /proc/[0-9]*/environ); do
-  file=\${file#/proc/}
-  leaders="$leaders\${file%/environ} "
+  fields_of "\${file%/environ}" && set -- $fields && leaders="$leaders$4 "
 done
 for leader in $leaders; do kill -s KILL -- "-$leader"; done
-for file in /proc/[0-9]*/stat; do
-  read -r fields < "$file" || continue
-  # After the program's name follow its state, parent, group and session.
-  set -- \${fields##*) }
+for process in /proc/[0-9]*; do
+  fields_of "$process" && set -- $fields || continue
   case "$leaders" in *" $4 "*) kill -s KILL -- "-$3" ;; esac
 done`;
 
@@ -61,7 +64,8 @@ function tell(mark: string): void {
 function startWatch(): Socket {
   // In a session of its own, neither Ctrl+C nor the end of our terminal reaches it.
   const options = { cwd: '/', detached: true };
-  const watch = withTerminalsHidden((stdio) => spawn('/bin/sh', ['-c', SCRIPT], { ...options, stdio }), 'pipe');
+  const start = (stdio: StdioOptions) => spawn('/bin/sh', ['-c', SCRIPT], { ...options, stdio });
+  const watch = withTerminalsHidden(start, ['pipe', 'pipe', 'pipe']);
   watch.on('error', () => {}).unref();
   for (const stream of watch.stdio) (stream as Socket | null)?.unref();
   return (watch.stdin as Socket).on('error', () => {}).on('close', () => (input = undefined));

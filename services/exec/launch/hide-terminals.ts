@@ -7,16 +7,15 @@ import { linkTarget } from './links';
 
 const DESCRIPTORS = '/proc/self/fd';
 
-/** Gives `start` the streams for a child: its input, piped output, and /dev/null in the place of each terminal. */
-export function withTerminalsHidden<Child>(start: (stdio: StdioOptions) => Child, input: IOType = 'ignore'): Child {
-  const standardStreams: IOType[] = [input, 'pipe', 'pipe'];
+/** Gives `start` the streams for a child: those that it is to have, and /dev/null in the place of each terminal. */
+export function withTerminalsHidden<Child>(start: (stdio: StdioOptions) => Child, streams: (IOType | 'ipc')[]): Child {
   const terminals = process.platform === 'linux' ? openTerminals() : [];
-  if (terminals.length === 0) return start(standardStreams);
+  if (terminals.length === 0) return start(streams);
 
   const nothing = openSync('/dev/null', 'r');
-  const streamAt = (fd: number) => standardStreams[fd] ?? (terminals.includes(fd) ? nothing : 'ignore');
+  const streamAt = (fd: number) => streams[fd] ?? (terminals.includes(fd) ? nothing : 'ignore');
   try {
-    return start(Array.from({ length: Math.max(...terminals) + 1 }, (_, fd) => streamAt(fd)));
+    return start(Array.from({ length: Math.max(streams.length - 1, ...terminals) + 1 }, (_, fd) => streamAt(fd)));
   } finally {
     closeSync(nothing);
   }

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 import type { OutputStream } from '#bridge';
@@ -41,48 +41,69 @@ export interface LaunchedProcess {
   end(signal?: NodeJS.Signals): void;
 }
 
+/** A process that leads a session, and its end. */
+export interface StartedProcess {
+  /** Missing when the start has failed. */
+  pid?: number;
+  input: Writable | null;
+  /** Null when the back end is out of file descriptors. */
+  output: Record<OutputStream, Socket | null>;
+  /** Settles at the exit, when the last output may still be on its way. */
+  exited: Promise<ProcessEnding>;
+}
+
+export type OnOutput = (stream: OutputStream, text: string) => void;
+
 /**
  * Starts a process in a process group that is killed at quit. `onOutput` receives whole
  * characters, however the reads split them. Throws when the arguments cannot be passed to a process at all.
  */
 export function launch(
   { cmd, args, cwd, env, hasInput, windowsVerbatimArguments }: ProcessSpec,
-  onOutput: (stream: OutputStream, text: string) => void,
+  onOutput: OnOutput,
 ): LaunchedProcess {
   const options = { cwd, env: { ...env, ...markNextChild() }, windowsHide: true, windowsVerbatimArguments };
   const detached = process.platform !== 'win32';
   const child = withTerminalsHidden(
     (stdio) => spawn(cmd, args, { ...options, detached, stdio }),
-    hasInput ? 'pipe' : 'ignore',
+    [hasInput ? 'pipe' : 'ignore', 'pipe', 'pipe'],
   );
-  child.stdin?.on('error', () => {});
-  const group = child.pid === undefined ? undefined : trackProcessGroup(child.pid);
-  const isRunning = () => child.exitCode === null && child.signalCode === null;
+  const exited = new Promise<ProcessEnding>((resolve) => {
+    child.on('error', ({ message }) => resolve({ exitCode: null, signal: null, error: message }));
+    child.on('exit', (exitCode, signal) => resolve({ exitCode, signal }));
+  });
+  const output = { stdout: child.stdout as Socket | null, stderr: child.stderr as Socket | null };
+  return followProcess({ pid: child.pid, input: child.stdin, output, exited }, onOutput);
+}
+
+/** Takes charge of a process: of its group, its output and its end. */
+export function followProcess({ pid, input, output, exited }: StartedProcess, onOutput: OnOutput): LaunchedProcess {
+  let running = true;
+  input?.on('error', () => {});
+  const group = pid === undefined ? undefined : trackProcessGroup(pid);
   for (const name of STREAMS) {
-    const pipe = child[name];
-    // There are no streams when the back end is out of file descriptors.
+    const pipe = output[name];
     pipe?.setEncoding('utf8').on('data', (text: string) => {
       onOutput(name, text);
       // Node would read 2 MB of a flood before it turns to anything else. After the exit, no read may be put off.
-      if (!isRunning()) return;
+      if (!running) return;
       pipe.pause();
       setImmediate(() => pipe.resume());
     });
   }
 
-  const finished = new Promise<ProcessEnding>((resolve) => {
-    child.on('error', ({ message }) => resolve({ exitCode: null, signal: null, error: message }));
-    child.on('exit', (exitCode, signal) => {
-      group?.leaderExited();
-      drain(child, () => resolve({ exitCode, signal }));
-    });
+  const finished = exited.then(async (ending) => {
+    running = false;
+    group?.leaderExited();
+    await drained(STREAMS.flatMap((name) => output[name] ?? []));
+    return ending;
   });
 
   return {
-    pid: child.pid ?? null,
-    input: child.stdin ?? null,
+    pid: pid ?? null,
+    input,
     get running() {
-      return isRunning();
+      return running;
     },
     finished,
     end: (signal) => group?.end(signal),
@@ -90,30 +111,32 @@ export function launch(
 }
 
 /** The exit can be reported before the last output has been read. */
-function drain(child: ChildProcess, done: () => void): void {
-  const pipes = STREAMS.map((name) => child[name] as Socket);
+function drained(pipes: Socket[]): Promise<void> {
   const deadline = performance.now() + DRAIN_MAX_MS;
+  const open = new Set(pipes.filter((pipe) => !pipe.closed));
   let lastOutputAt = performance.now();
   let timer: NodeJS.Timeout | undefined;
-  let drained = false;
 
-  function finish(): void {
-    drained = true;
-    clearTimeout(timer);
-    // The pipes stay open and their output is dropped: closing them would end a server left running on purpose.
-    for (const pipe of pipes) if (!pipe.destroyed) pipe.removeAllListeners('data').resume().unref();
-    done();
-  }
+  return new Promise((resolve) => {
+    function finish(): void {
+      clearTimeout(timer);
+      // The pipes stay open and their output is dropped: closing them would end a server left running on purpose.
+      for (const pipe of open) pipe.removeAllListeners('data').resume().unref();
+      open.clear();
+      resolve();
+    }
 
-  function finishWhenQuiet(): void {
-    if (drained) return;
-    const waitMs = Math.min(lastOutputAt + DRAIN_QUIET_MS, deadline) - performance.now();
-    if (waitMs <= 0) finish();
-    // After a stall the timer fires before the waiting output is read; `setImmediate` runs after that read.
-    else timer = setTimeout(() => setImmediate(finishWhenQuiet), waitMs);
-  }
+    function finishWhenQuiet(): void {
+      const waitMs = Math.min(lastOutputAt + DRAIN_QUIET_MS, deadline) - performance.now();
+      if (waitMs <= 0 || open.size === 0) finish();
+      // After a stall the timer fires before the waiting output is read; `setImmediate` runs after that read.
+      else timer = setTimeout(() => setImmediate(finishWhenQuiet), waitMs);
+    }
 
-  for (const pipe of pipes) pipe.on('data', () => (lastOutputAt = performance.now()));
-  child.once('close', finish);
-  finishWhenQuiet();
+    for (const pipe of open) {
+      pipe.on('data', () => (lastOutputAt = performance.now()));
+      pipe.once('close', () => open.delete(pipe) && open.size === 0 && finish());
+    }
+    finishWhenQuiet();
+  });
 }

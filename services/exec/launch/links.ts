@@ -12,12 +12,12 @@ export function liesIn(folders: string[], path: string): boolean {
 }
 
 /** The real path; but once the way enters an `untrusted` folder, the rest of it is taken as it is written. */
-export function followLinks(path: string, untrusted: string[] = []): string {
+export function followLinks(path: string, untrusted: string[] = [], readLink = linkTarget): string {
   const ahead = resolve(path).split('/');
   let reached = '/';
   for (let links = 0; ahead.length > 0 && links < MAX_LINKS && !liesIn(untrusted, reached); ) {
     reached = join(reached, ahead.shift() ?? '');
-    const target = liesIn(untrusted, reached) ? null : linkTarget(reached);
+    const target = liesIn(untrusted, reached) ? null : readLink(reached);
     if (target === null) continue;
     links++;
     ahead.unshift(...target.split('/'));

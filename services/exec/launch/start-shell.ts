@@ -5,8 +5,9 @@ import type { ShellResult } from '../shell-result';
 import { resolveCwdWithinWorkspace } from '../workspace-paths';
 import { type ConfinedSpec, confine } from './confine';
 import { environmentWith } from './environment';
-import { type LaunchedProcess, launch } from './launch';
+import type { LaunchedProcess } from './launch';
 import { screenLongSleep } from './long-sleep';
+import { launchShell } from './ready-sandboxes';
 import { buildShellInvocation, withUtf8Output } from './shell-invocation';
 
 const BYPASS_NOTE = 'sandbox bypass approved by user (dangerously_disable_sandbox)';
@@ -46,7 +47,7 @@ export function startShell(
   const facts = () => ({ command, cwd, sandboxTier: spec?.sandboxTier, sandboxNote: spec?.note });
   try {
     spec = bypass ? { ...shell, sandboxTier: 'bypassed', note: BYPASS_NOTE } : confine(shell, resolve(workspaceRoot));
-    return { ...facts(), child: launch(spec, onOutput) };
+    return { ...facts(), child: launchShell(spec, onOutput) };
   } catch (error) {
     return { ...facts(), error: errorMessage(error) || 'spawn failed' };
   }

@@ -27,8 +27,15 @@ export function toolchainMounts(home: string, writable: string[]): Mount[] {
   const mounts: Mount[] = [];
   const visited = new Set<string>();
   const realHome = followLinks(home);
-  const follow = (path: string) => followLinks(path, writable);
+  const targets = new Map<string, string | null>();
+  const follow = (path: string) => followLinks(path, writable, readLink);
   const isVisible = (realPath: string) => liesIn([...writable, ...SYSTEM_FOLDERS], realPath);
+
+  /** The ways to all these programs have most of their folders in common. */
+  function readLink(path: string): string | null {
+    if (!targets.has(path)) targets.set(path, linkTarget(path));
+    return targets.get(path) ?? null;
+  }
 
   function showProgramFolder(folder: string): void {
     if (visited.has(folder)) return;

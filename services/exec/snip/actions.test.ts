@@ -8,7 +8,7 @@ test.each<[SnipAction, string, string]>([
   [{ action: 'keep_lines', pattern: 'a', flags: 'y' }, 'a\nba\nab', 'a\nab'],
   [{ action: 'remove_lines', pattern: 'A', flags: 'i' }, 'a\nb\n', 'b\n'],
   [{ action: 'remove_lines', pattern: '(' }, 'a\r\nb', 'a\nb'],
-  [{ action: 'truncate_lines', max: 2.5 }, 'abc\nab\na😀', 'ab…\nab\na\ufffd…'],
+  [{ action: 'truncate_lines', max: 2.5 }, 'abc\nab\na😀', 'ab…\nab\na…'],
   [{ action: 'truncate_lines', max: 0 }, 'abc\r\n', 'abc\r\n'],
   [{ action: 'head', n: 2.5 }, '1\n2\n3\n4', '1\n2'],
   [{ action: 'head', n: -1 }, '1\n2', ''],

@@ -1,3 +1,4 @@
+import { capText } from '#services/base';
 import { withPatternTimeLimit } from '../timed-pattern';
 import type { SnipAction, SnipPattern } from './format';
 
@@ -33,7 +34,7 @@ function applyAction(text: string, step: SnipAction, counters: Counters): string
       return joinLines(splitLines(text).filter((line) => !matches(line)));
     }
     case 'truncate_lines':
-      return step.max > 0 ? joinLines(splitLines(text).map((line) => truncateLine(line, step.max))) : text;
+      return step.max > 0 ? joinLines(splitLines(text).map((line) => capText(line, step.max))) : text;
     case 'head':
       return step.n > 0 ? joinLines(splitLines(text).slice(0, step.n)) : '';
     case 'tail':
@@ -78,10 +79,6 @@ function matcherOrNone(pattern: SnipPattern): (text: string) => boolean {
   } catch {
     return () => false;
   }
-}
-
-function truncateLine(line: string, max: number): string {
-  return line.length > max ? `${line.slice(0, max)}…` : line;
 }
 
 function formatTemplate(text: string, template: string, counters: Counters): string {

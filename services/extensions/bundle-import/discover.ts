@@ -3,8 +3,8 @@
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { CcBundleSkill, CcPluginBundle } from '#bridge';
-import { isRecord, listOf, trimmedText } from '#services/base';
-import { ifReadable, jsonIn, listTree, subfoldersOf } from '../folders';
+import { ifReadable, isRecord, listOf, trimmedText } from '#services/base';
+import { jsonIn, listTree, subfoldersOf } from '../folders';
 import { findSkillFile, isSkillFileName, readSkillText } from '../skills/skill-files';
 
 export const BUNDLE_DESCRIPTION_FILE = '.claude-plugin/plugin.json';

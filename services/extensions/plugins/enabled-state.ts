@@ -2,8 +2,7 @@
 
 import { readFileSync } from 'node:fs';
 import type { LoadedPlugin } from '#bridge';
-import { errorCode, isRecord, parseJson, userDataPath, writeJsonAtomic } from '#services/base';
-import { ifReadable } from '../folders';
+import { errorCode, ifReadable, isRecord, parseJson, userDataPath, writeJsonAtomic } from '#services/base';
 import { LOG_TAG } from './plugin-folder';
 
 const statePath = () => userDataPath('plugins.json');

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Fields, LoadedPlugin, PluginManifest } from '#bridge';
-import { listOf, readJsonFile, trimmedText } from '#services/base';
-import { isFile, jsonIn, namesIn } from '../folders';
+import { isFileSafe, listOf, readJsonFile, trimmedText } from '#services/base';
+import { jsonIn, namesIn } from '../folders';
 import { findSkillFile, isMarkdown } from '../skills/skill-files';
 
 export const LOG_TAG = '[plugin-loader]';
@@ -56,5 +56,5 @@ export function loadPlugin(rootPath: string, enabledState: Map<string, boolean>)
 
 function countMarkdown(folder: string): number {
   const paths = namesIn(folder).map((name) => join(folder, name));
-  return paths.filter((path) => (isFile(path) ? isMarkdown(path) : findSkillFile(path))).length;
+  return paths.filter((path) => (isFileSafe(path) ? isMarkdown(path) : findSkillFile(path))).length;
 }

@@ -4,8 +4,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { type Off, type SkillRecord, skills } from '#bridge';
 import { perRun } from '#platform';
-import { copyMissingTree, push, resourcePath, userDataPath, watchFolder } from '#services/base';
-import { ifReadable } from '../folders';
+import { copyMissingTree, ifReadable, push, resourcePath, userDataPath, watchFolder } from '#services/base';
 import { enabledPluginRoots, subscribeToPluginChanges } from '../plugins/loader';
 import { LOG_TAG, parseSkillFile, readSkillFolder } from './skill-files';
 

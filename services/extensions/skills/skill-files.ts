@@ -3,8 +3,8 @@
 import { readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { Fields, SkillInput, SkillRecord } from '#bridge';
-import { listOf, parseFrontMatter, serializeFrontMatter, trimmedText } from '#services/base';
-import { isFile, listTree, namesIn } from '../folders';
+import { isFileSafe, listOf, parseFrontMatter, serializeFrontMatter, trimmedText } from '#services/base';
+import { listTree, namesIn } from '../folders';
 
 export const LOG_TAG = '[skill-loader]';
 export const SKILL_FILE = 'skill.md';
@@ -17,7 +17,7 @@ export function findSkillFile(folder: string): string | undefined {
   return namesIn(folder)
     .filter(isSkillFileName)
     .map((name) => join(folder, name))
-    .find(isFile);
+    .find(isFileSafe);
 }
 
 export function readSkillText(path: string): { data: Fields; body: string } {
@@ -31,7 +31,7 @@ export function readSkillFolder(root: string): SkillRecord[] {
 
 /** Undefined for what is not a markdown file, and, with a line in the log, for one that holds no skill. */
 export function parseSkillFile(filePath: string, root: string): SkillRecord | undefined {
-  if (!isMarkdown(filePath) || !isFile(filePath)) return undefined;
+  if (!isMarkdown(filePath) || !isFileSafe(filePath)) return undefined;
   try {
     const { data, body } = readSkillText(filePath);
     const name = trimmedText(data.name);
@@ -67,7 +67,7 @@ function autoInvokeOf(data: Fields): boolean | undefined {
 }
 
 function discoverSupportingFiles(folder: string): string[] | undefined {
-  const names = namesIn(folder).filter((name) => !isSkillFileName(name) && isFile(join(folder, name)));
+  const names = namesIn(folder).filter((name) => !isSkillFileName(name) && isFileSafe(join(folder, name)));
   return names.length > 0 ? names.sort() : undefined;
 }
 

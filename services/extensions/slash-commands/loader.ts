@@ -4,7 +4,15 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Off, type SlashCommand, slash } from '#bridge';
 import { perRun } from '#platform';
-import { copyMissingTree, type FolderChange, push, resourcePath, userDataPath, watchFolder } from '#services/base';
+import {
+  copyMissingTree,
+  type FolderChange,
+  ifReadable,
+  push,
+  resourcePath,
+  userDataPath,
+  watchFolder,
+} from '#services/base';
 import { enabledPluginRoots, subscribeToPluginChanges } from '../plugins/loader';
 import { LOG_TAG, parseSlashFile, readSlashFolder } from './command-files';
 
@@ -81,13 +89,10 @@ function rescanPluginCommands(): void {
   const { pluginCommands } = loader();
   pluginCommands.clear();
   for (const { pluginId, rootPath } of enabledPluginRoots()) {
-    try {
-      for (const command of readSlashFolder(join(rootPath, FOLDER_NAME))) {
-        const name = `${pluginId}:${command.name}`;
-        pluginCommands.set(name, { ...command, name, source: 'plugin', pluginId });
-      }
-    } catch {
-      // Most plugins bring no commands, and have no such folder.
+    // Most plugins bring no commands, and have no such folder.
+    for (const command of ifReadable(() => readSlashFolder(join(rootPath, FOLDER_NAME))) ?? []) {
+      const name = `${pluginId}:${command.name}`;
+      pluginCommands.set(name, { ...command, name, source: 'plugin', pluginId });
     }
   }
   broadcast();

@@ -4,7 +4,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { ProcessedFile } from '#bridge';
-import { cutText, errorMessage, IMAGE_MIME_TYPES, parseInWorker } from '#services/base';
+import { capText, errorMessage, IMAGE_MIME_TYPES, parseInWorker } from '#services/base';
 import { decodeText, sizeToRead } from './text';
 
 const KIB = 1024;
@@ -41,7 +41,7 @@ export async function processFiles(paths: string[]): Promise<ProcessedFile[]> {
   return files;
 }
 
-export async function processOne(path: string): Promise<ProcessedFile> {
+async function processOne(path: string): Promise<ProcessedFile> {
   try {
     const size = await sizeToRead(path);
     return recordOf(path, { size, ...(await examine(path, size)) });
@@ -117,8 +117,7 @@ function withoutContent(size: number): Findings {
 }
 
 function previewOf(text: string): string {
-  const line = text.trim().replace(/\s+/g, ' ');
-  return line.length <= PREVIEW_CHARS ? line : `${cutText(line, PREVIEW_CHARS)}…`;
+  return capText(text.trim().replace(/\s+/g, ' '), PREVIEW_CHARS);
 }
 
 function lineCount(text: string): number {

@@ -4,7 +4,7 @@
 import { extname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Fields, type IngestFile, type IngestProgress, type RagDocument, type RagPassage, rag } from '#bridge';
-import { cutText, errorMessage, push } from '#services/base';
+import { errorMessage, fitText, push } from '#services/base';
 import { boundedJsonPreview, recordEvent } from '#services/event-log';
 import { chunkInSteps } from '../chunker/chunk';
 import { backfillVectors, embedPassages } from '../embeddings/backfill';
@@ -150,7 +150,7 @@ async function failDoc(run: FileRun, reason: string): Promise<void> {
       updateDocument(id, { status, statusDetail, chunkCount });
       await deleteDocument(documentId);
     } else if (documentId) {
-      const statusDetail = reason.length > MAX_DETAIL_CHARS ? `${cutText(reason, MAX_DETAIL_CHARS - 1)}…` : reason;
+      const statusDetail = fitText(reason, MAX_DETAIL_CHARS);
       updateDocument(documentId, { status: 'error', statusDetail, chunkCount: 0 });
       await deleteChunksForDocument(documentId);
     }

@@ -1,6 +1,6 @@
 // The tables of this domain mirror their records: the field `nextFireAt` is the column `next_fire_at`.
 
-import { getDb } from '#services/db';
+import { columnOf, getDb } from '#services/db';
 
 interface TaskFilter {
   conversationId?: string;
@@ -64,8 +64,4 @@ export function table<Row extends { id: string }>(name: string, fields: (keyof R
 
 export function clampLimit(limit: number | undefined, fallback: number, most: number): number {
   return typeof limit === 'number' ? Math.min(most, Math.max(1, Math.floor(limit))) : fallback;
-}
-
-function columnOf(field: string): string {
-  return field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 }

@@ -1,5 +1,5 @@
 import type { ApiToolCall, Fields } from '#bridge';
-import { asString, isRecord, parseJson } from '#services/base';
+import { asString, fieldsOf, isRecord, parseJson } from '#services/base';
 
 /** Assembles streamed fragments into tool calls. Providers number their fragments in many ways, or not at all. */
 export class ToolCallSlots {
@@ -10,7 +10,7 @@ export class ToolCallSlots {
 
   add(fragment: Fields): void {
     const id = asString(fragment.id);
-    const part = isRecord(fragment.function) ? fragment.function : {};
+    const part = fieldsOf(fragment.function);
     const name = asString(part.name);
     const call = this.slotFor(fragment.index, id, name);
     if (id) call.id = id;

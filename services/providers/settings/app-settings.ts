@@ -1,7 +1,7 @@
 // The settings as the interface sees them: the defaults, with the stored record on top.
 
 import { type AppSettings, DEFAULT_APP_SETTINGS, type Fields } from '#bridge';
-import { isRecord } from '#services/base';
+import { fieldsOf, isRecord } from '#services/base';
 import { recordEvent } from '#services/event-log';
 import { storedSettings, updateSettings } from '#services/settings';
 
@@ -27,7 +27,7 @@ export function changeSettings(submitted: unknown): void {
 
 function sanitizeSettingsPartial(submitted: unknown): Fields {
   const stripped = stripPollutionKeys(submitted, 0);
-  return isRecord(stripped) ? stripped : {};
+  return fieldsOf(stripped);
 }
 
 function stripPollutionKeys(value: unknown, depth: number): unknown {

@@ -1,10 +1,9 @@
 import type { Fields, ToolCallRecord } from '#bridge';
-import { asPositiveInt, cutText, isRecord, parseJson } from '#services/base';
+import { asPositiveInt, fieldsOf, parseJson } from '#services/base';
 import { getDb, prepared, withWriteRetry } from '#services/db';
+import { boundedJsonPreview } from '#services/event-log';
 
 const RESULT_PREVIEW_CAP = 4096;
-const TRUNCATION_MARK = '… (truncated)';
-const TRUNCATION_MARK_ROOM = 16;
 const MAX_PAGE_SIZE = 500;
 
 const SELECT = `SELECT id, tool_id AS toolId, name, conversation_id AS conversationId, args_json AS args, status,
@@ -64,14 +63,10 @@ function pageSize(limit: number | undefined, usual: number): number {
   return Math.min(asPositiveInt(limit) ?? usual, MAX_PAGE_SIZE);
 }
 
-function changeValues({ status, result, ...changes }: ToolCallChanges) {
+function changeValues({ status, result: text, ...changes }: ToolCallChanges) {
   const { error = null, finishedAt = null, durationMs = null, approvalSource = null, parentCallId = null } = changes;
-  return { status, result: preview(result), error, finishedAt, durationMs, approvalSource, parentCallId };
-}
-
-function preview(result: string | undefined): string | null {
-  if (result === undefined || result.length <= RESULT_PREVIEW_CAP) return result ?? null;
-  return cutText(result, RESULT_PREVIEW_CAP - TRUNCATION_MARK_ROOM) + TRUNCATION_MARK;
+  const result = boundedJsonPreview(text, RESULT_PREVIEW_CAP) ?? null;
+  return { status, result, error, finishedAt, durationMs, approvalSource, parentCallId };
 }
 
 function select(clauses: string, ...values: unknown[]): ToolCallRecord[] {
@@ -82,5 +77,5 @@ function select(clauses: string, ...values: unknown[]): ToolCallRecord[] {
 function toToolCall(row: Row): ToolCallRecord {
   const args = parseJson(row.args);
   const present = Object.entries(row).filter(([, value]) => value !== null);
-  return { ...Object.fromEntries(present), args: isRecord(args) ? args : {} } as ToolCallRecord;
+  return { ...Object.fromEntries(present), args: fieldsOf(args) } as ToolCallRecord;
 }

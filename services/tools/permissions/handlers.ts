@@ -1,5 +1,5 @@
 import { mcp, type PermissionPolicy, type PolicyInput, permissions, tools } from '#bridge';
-import { asString, handle, isRecord, trimmedText } from '#services/base';
+import { asString, handle, isRecord, oneOf, requiredText } from '#services/base';
 import { permissionsService } from './approvals';
 import {
   canonicalWorkspacePath,
@@ -12,10 +12,10 @@ import {
   upsertPolicy,
 } from './policies';
 
-const VALID_DECISIONS = ['allow', 'deny'];
-const VALID_SCOPES = ['once', 'conversation', 'workspace', 'always'];
-const VALID_POLICY_SCOPES = ['conversation', 'workspace', 'global'];
-const VALID_POLICY_SUBJECT_KINDS = ['tool', 'risk'];
+const VALID_DECISIONS = ['allow', 'deny'] as const;
+const VALID_SCOPES = ['once', 'conversation', 'workspace', 'always'] as const;
+const VALID_POLICY_SCOPES = ['conversation', 'workspace', 'global'] as const;
+const VALID_POLICY_SUBJECT_KINDS = ['tool', 'risk'] as const;
 
 export function registerPermissionsHandlers(): void {
   handle(tools.respondToApproval, (response) => {
@@ -34,7 +34,7 @@ export function registerPermissionsHandlers(): void {
       .map(({ subject, decision }) => ({ toolId: subject, decision })),
   );
   handle(permissions.setGlobalPolicy, (toolId, decision) => {
-    const subject = required(toolId, 'toolId');
+    const subject = requiredText(toolId, 'toolId');
     if (decision === null) deletePolicies((policy) => isGlobalToolPolicy(policy) && policy.subject === subject);
     else
       upsertPolicy({
@@ -45,16 +45,16 @@ export function registerPermissionsHandlers(): void {
       });
   });
   handle(permissions.clearConversationPolicies, (id) => {
-    clearPoliciesForConversation(required(id, 'conversationId'));
+    clearPoliciesForConversation(requiredText(id, 'conversationId'));
   });
   handle(permissions.listPolicies, () => ({ policies: listPolicies(), memoryFallback: isUsingMemoryFallback() }));
   handle(permissions.addPolicy, (input) => upsertPolicy(checkedPolicy(input)));
-  handle(permissions.deletePolicy, (id) => ({ removed: deletePolicy(required(id, 'id')) }));
+  handle(permissions.deletePolicy, (id) => ({ removed: deletePolicy(requiredText(id, 'id')) }));
   handle(permissions.clearScope, (scope) => ({
     removed: clearPoliciesForScope(oneOf(VALID_POLICY_SCOPES, scope, 'scope')),
   }));
   handle(permissions.clearConversation, (id) => ({
-    removed: clearPoliciesForConversation(required(id, 'conversationId')),
+    removed: clearPoliciesForConversation(requiredText(id, 'conversationId')),
   }));
 }
 
@@ -67,7 +67,7 @@ function checkedPolicy(input: PolicyInput): PolicyInput {
   const policy = {
     scope: oneOf(VALID_POLICY_SCOPES, input.scope, 'scope'),
     subjectKind: oneOf(VALID_POLICY_SUBJECT_KINDS, input.subjectKind, 'subjectKind'),
-    subject: required(trimmedText(input.subject), 'subject'),
+    subject: requiredText(input.subject, 'subject'),
     decision: oneOf(VALID_DECISIONS, input.decision, 'decision'),
     conversationId: asString(input.conversationId),
     workspacePath: asString(input.workspacePath),
@@ -79,14 +79,4 @@ function checkedPolicy(input: PolicyInput): PolicyInput {
     throw new Error('workspacePath is required for workspace-scoped policies');
   }
   return policy;
-}
-
-function required(text: string, name: string): string {
-  if (!asString(text)) throw new Error(`${name} is required`);
-  return text;
-}
-
-function oneOf<Value extends string>(valid: string[], value: Value, name: string): Value {
-  if (!valid.includes(value)) throw new Error(`Invalid ${name}: ${value}`);
-  return value;
 }

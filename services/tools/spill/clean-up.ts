@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { ifReadable } from '#services/base';
 import { spillDir } from './spill';
 
 const SPILL_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
@@ -32,18 +33,10 @@ export function gcSpillDir(): SpillGcOutcome {
 }
 
 function spillFiles(folder: string) {
-  const names = unlessUnreadable(() => readdirSync(folder)) ?? [];
+  const names = ifReadable(() => readdirSync(folder)) ?? [];
   return names.flatMap((name) => {
     const path = join(folder, name);
-    const status = name.endsWith('.txt') ? unlessUnreadable(() => lstatSync(path)) : undefined;
+    const status = name.endsWith('.txt') ? ifReadable(() => lstatSync(path)) : undefined;
     return status?.isFile() ? [{ path, size: status.size, modifiedAt: status.mtimeMs }] : [];
   });
-}
-
-function unlessUnreadable<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }

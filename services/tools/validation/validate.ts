@@ -3,7 +3,7 @@
 
 import { isDeepStrictEqual } from 'node:util';
 import type { Fields } from '#bridge';
-import { isRecord, listOf, parseJson } from '#services/base';
+import { fieldsOf, isRecord, listOf, parseJson } from '#services/base';
 
 const MAX_DEPTH = 64;
 
@@ -55,7 +55,7 @@ function* propertyErrors(value: Fields, schema: Fields, path: string, depth: num
   for (const name of requiredFields(schema)) {
     if (!Object.hasOwn(value, name)) yield `missing required property "${name}"${path && ` in "${path}"`}`;
   }
-  const properties = isRecord(schema.properties) ? schema.properties : {};
+  const properties = fieldsOf(schema.properties);
   for (const [name, property] of Object.entries(properties)) {
     if (Object.hasOwn(value, name))
       yield* valueErrors(value[name], property, path ? `${path}.${name}` : name, depth + 1);

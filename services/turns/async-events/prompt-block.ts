@@ -1,5 +1,5 @@
 import type { AsyncEvent } from '#bridge';
-import { cutText, trimmedText } from '#services/base';
+import { fitText, trimmedText } from '#services/base';
 
 /** The result of work that a steer kept the model from waiting for. */
 export const STRATEGY_COMPLETED = 'agent:strategy-completed';
@@ -39,6 +39,5 @@ export function eventTitle({ kind, payload }: AsyncEvent): string {
 /** One short line. */
 export function eventBody({ payload }: AsyncEvent): string {
   const text = BODY_FIELDS.map((field) => trimmedText(payload[field])).find(Boolean) ?? JSON.stringify(payload);
-  const line = text.replace(/\s+/g, ' ');
-  return line.length <= MAX_BODY_LENGTH ? line : `${cutText(line, MAX_BODY_LENGTH - 1)}…`;
+  return fitText(text.replace(/\s+/g, ' '), MAX_BODY_LENGTH);
 }

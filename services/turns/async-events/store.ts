@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { type AsyncEvent, chat, type Fields } from '#bridge';
 import { perRun } from '#platform';
-import { isRecord, parseJson, trimmedText } from '#services/base';
+import { fieldsOf, parseJson, trimmedText } from '#services/base';
 import { emitChatEvent } from '#services/conversations';
 import { getDb, trackDatabaseLoss } from '#services/db';
 import { eventBody, eventTitle } from './prompt-block';
@@ -63,5 +63,5 @@ export function drainAsyncEventsForPrompt(conversationId: string): AsyncEvent[] 
 
 function rowToEvent(row: AsyncEventRow): AsyncEvent {
   const payload = parseJson(row.payload);
-  return { ...row, payload: isRecord(payload) ? payload : {} };
+  return { ...row, payload: fieldsOf(payload) };
 }

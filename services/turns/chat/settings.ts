@@ -1,11 +1,10 @@
-import type { Fields, ModelParams } from '#bridge';
-import { isRecord } from '#services/base';
+import type { ModelParams } from '#bridge';
+import { fieldsOf } from '#services/base';
 import { readSetting } from '#services/settings';
 
 /** The user's settings for one model. A value of the wrong kind counts as not set. */
 export function loadModelConfig(model: string): { params: ModelParams; systemPromptOverride?: string } {
-  const stored = readSetting('modelConfig')[model];
-  const { temperature, topP, maxTokens, systemPromptOverride }: Fields = isRecord(stored) ? stored : {};
+  const { temperature, topP, maxTokens, systemPromptOverride } = fieldsOf(readSetting('modelConfig')[model]);
   const asNumber = (value: unknown) => (typeof value === 'number' ? value : undefined);
   return {
     params: { temperature: asNumber(temperature), topP: asNumber(topP), maxTokens: asNumber(maxTokens) },

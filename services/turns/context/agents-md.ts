@@ -1,6 +1,6 @@
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { perRun } from '#platform';
-import { cutText } from '#services/base';
+import { cutText, isFileSafe } from '#services/base';
 import { confineToWorkspace } from '#services/exec';
 
 const CANDIDATE_NAMES = ['AGENTS.md', 'agents.md', 'Agents.md'];
@@ -20,19 +20,11 @@ export function readAgentsMd(workspaceRoot: string): string {
 
 function readFromDisk(workspaceRoot: string): string {
   // A repository, or a sandboxed command, could make the file a link to the user's keys.
-  const path = CANDIDATE_NAMES.map((name) => confineToWorkspace(name, workspaceRoot)).find(isRegularFile);
+  const path = CANDIDATE_NAMES.flatMap((name) => confineToWorkspace(name, workspaceRoot) ?? []).find(isFileSafe);
   try {
     const text = path ? readFileSync(path, 'utf8') : '';
     return text.length > CAP ? `${cutText(text, CAP)}\n\n[…truncated…]` : text;
   } catch {
     return '';
-  }
-}
-
-function isRegularFile(path: string | null): boolean {
-  try {
-    return path !== null && statSync(path).isFile();
-  } catch {
-    return false;
   }
 }

@@ -1,7 +1,7 @@
 // What the event log learns about follow-ups: ids, modes and counts, never their text, images or paths.
 
 import type { DeliveryMode, Fields, FollowUp, TurnControlRejection } from '#bridge';
-import { isRecord, listOf } from '#services/base';
+import { fieldsOf, isRecord, listOf } from '#services/base';
 import { recordEvent } from '#services/event-log';
 import { isBoundedText, MAX_ID_LENGTH } from '../ledger/refusal';
 
@@ -54,7 +54,7 @@ export function recordFollowUpAuditEvent(
 
 /** For a submission that never became a follow-up, and so may have any shape. */
 export function recordSubmissionRejected(raw: unknown, mode: DeliveryMode, rejection: TurnControlRejection): void {
-  const request = isRecord(raw) ? raw : {};
+  const request = fieldsOf(raw);
   const id = (key: string) => {
     const value = request[key];
     return isBoundedText(value, MAX_ID_LENGTH) ? value : undefined;

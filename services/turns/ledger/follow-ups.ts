@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import type { FollowUp, FollowUpStatus, InputItem, RejectionReason } from '#bridge';
 import { errorMessage, isRecord, parseJson } from '#services/base';
-import { getDb, transaction } from '#services/db';
+import { getDb, prepared, transaction } from '#services/db';
 import { validateTurnInputItems } from './input';
 import type { Submission } from './submission';
 
@@ -154,8 +154,7 @@ function requireFollowUp(id: string): FollowUp {
 }
 
 function selectFollowUps(clauses: string, parameters: string[], inputSql = 'input_json'): FollowUp[] {
-  return getDb()
-    .prepare<string[], FollowUpRow>(`${selectSql(inputSql)} WHERE ${clauses}`)
+  return prepared<string[], FollowUpRow>(getDb(), `${selectSql(inputSql)} WHERE ${clauses}`)
     .all(...parameters)
     .map((row) => ({ ...row, input: parseTurnInput(row.input) }));
 }

@@ -1,7 +1,7 @@
 // The stored turns. The database admits one running turn per task, and a settled row never changes again.
 
 import type { SettledStatus, Turn } from '#bridge';
-import { getDb } from '#services/db';
+import { getDb, prepared } from '#services/db';
 
 type NewTurn = Pick<Turn, 'id' | 'conversationId' | 'kind' | 'correlationId' | 'startedAt'>;
 
@@ -41,5 +41,5 @@ export function listTurns(conversationId: string): Turn[] {
 }
 
 function selectTurns(conversationId: string, clauses: string): Turn[] {
-  return getDb().prepare<[string], Turn>(`${SELECT_SQL} ${clauses}`).all(conversationId);
+  return prepared<[string], Turn>(getDb(), `${SELECT_SQL} ${clauses}`).all(conversationId);
 }

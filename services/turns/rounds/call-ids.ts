@@ -3,7 +3,7 @@
 import { randomInt } from 'node:crypto';
 import type { ApiToolCall } from '#bridge';
 import { perRun } from '#platform';
-import { getDb } from '#services/db';
+import { getDb, prepared } from '#services/db';
 import type { ApiMessage } from '#services/providers';
 
 const ID_CHARACTERS = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789';
@@ -16,7 +16,7 @@ export function withUsableIds(calls: ApiToolCall[], earlier: ApiMessage[]): ApiT
   const isTaken = (id: string) =>
     claimedIds().has(id) ||
     earlier.some((message) => message.tool_call_id === id) ||
-    getDb().prepare('SELECT 1 FROM tool_calls WHERE id = ?').get(id) !== undefined;
+    prepared(getDb(), 'SELECT 1 FROM tool_calls WHERE id = ?').get(id) !== undefined;
 
   return calls.map((call) => {
     const id = call.id.trim() && !isTaken(call.id) ? call.id : randomCallId();

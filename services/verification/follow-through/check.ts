@@ -18,7 +18,7 @@ export interface FollowThroughInput extends CheckedTurn {
   atRoundCap: boolean;
 }
 
-export interface FollowThroughResult {
+interface FollowThroughResult {
   continue: boolean;
   /** Sends the model back to work. Present exactly when `continue` is true. */
   complaint?: string;

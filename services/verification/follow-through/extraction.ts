@@ -34,7 +34,7 @@ export interface ExtractedSubtask {
   predicates: GoalPredicate[];
 }
 
-export interface GoalExtraction {
+interface GoalExtraction {
   subtasks: ExtractedSubtask[];
   source: 'model' | 'degraded';
 }

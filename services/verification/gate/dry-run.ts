@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
-import { cutText } from '#services/base';
+import { capText } from '#services/base';
 import { confineToWorkspace } from '#services/exec';
 import { applyHunks, HunkMismatchError, type PatchHunk } from '#services/tools';
 
@@ -57,5 +57,5 @@ function quoteRegion(lines: string[], index: number, blockLength: number): strin
     .slice(from, index + Math.min(blockLength, EVIDENCE_LINE_CAP) + 1)
     .map((line, offset) => `${from + offset + 1}| ${line}`)
     .join('\n');
-  return region.length > EVIDENCE_CHAR_CAP ? `${cutText(region, EVIDENCE_CHAR_CAP)}…` : region;
+  return capText(region, EVIDENCE_CHAR_CAP);
 }

@@ -10,7 +10,7 @@ import { isBlocking, type WorldModelViolation } from './verdict';
 
 const MAX_EDITS = 8;
 
-export type RepairResult =
+type RepairResult =
   { outcome: 'repaired'; args: Fields; notes: RepairNote[]; editsUsed: number } | { outcome: 'verdict' };
 
 export function repairToolCall(toolName: string, sent: Fields, task: TaskWorkspace): RepairResult {

@@ -5,13 +5,13 @@ import type { TaskWorkspace } from '../world-model/paths';
 import { type Overlay, validateArgs } from './validate';
 import type { WorldModelVerdict } from './verdict';
 
-export interface PlannedCall {
+interface PlannedCall {
   toolName: string;
   /** Null when they are no JSON object. */
   args: Fields | null;
 }
 
-export type RollforwardResult =
+type RollforwardResult =
   { ok: true } | { ok: false; firstViolation: { index: number; toolName: string; verdict: WorldModelVerdict } };
 
 /** Tests each call against the workspace as the calls before it would leave it, for as long as that can be told. */

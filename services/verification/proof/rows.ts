@@ -2,8 +2,8 @@
 // or an object. Names of tables and fields go into the SQL as they are, so they must never come from outside.
 
 import type { Fields } from '#bridge';
-import { isRecord, parseJson } from '#services/base';
-import { getDb } from '#services/db';
+import { fieldsOf, parseJson } from '#services/base';
+import { columnOf, getDb } from '#services/db';
 
 interface Query {
   /** Each field must have this value, or one of these. An empty text or list demands nothing. */
@@ -47,8 +47,7 @@ export function selectRows(table: string, { where, time, sinceMs, untilMs, order
 
 /** Empty for everything but the JSON text of an object. */
 export function parseObject(json: unknown): Fields {
-  const value = parseJson(String(json));
-  return isRecord(value) ? value : {};
+  return fieldsOf(parseJson(String(json)));
 }
 
 function toCells(record: object) {
@@ -62,10 +61,6 @@ function toCells(record: object) {
 function toFields(row: Fields): Fields {
   const present = Object.entries(row).filter(([, value]) => value !== null);
   return Object.fromEntries(present.map(([column, value]) => [fieldOf(column), value]));
-}
-
-function columnOf(field: string): string {
-  return field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 }
 
 function fieldOf(column: string): string {

@@ -25,7 +25,7 @@ export interface GitStatusSummary {
   error?: string;
 }
 
-export type GitProofState = Pick<ProofReceipt, 'gitHead' | 'gitDirty' | 'diffHash'>;
+type GitProofState = Pick<ProofReceipt, 'gitHead' | 'gitDirty' | 'diffHash'>;
 
 export async function summarizeGitStatus(directory: string): Promise<GitStatusSummary> {
   const failure = (error: string) => ({ ...parseGitStatusOutput(''), error });

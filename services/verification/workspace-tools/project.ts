@@ -1,10 +1,10 @@
 // What the files of a folder tell about the project in it. A file that cannot be read tells nothing.
 
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import stripJsonComments from 'strip-json-comments';
 import type { Fields } from '#bridge';
-import { asString, isRecord, listOf, parseJson } from '#services/base';
+import { asString, fieldsOf, ifReadable, isFileSafe, isRecord, listOf, parseJson } from '#services/base';
 
 export const VERIFY_CMD_CAP = 8;
 
@@ -31,7 +31,7 @@ const VERIFY_SCRIPT = /^(test|type[-:]?check|lint|check|verify|format|tsc)(:|$)/
 const TYPE_CHECK_SCRIPT = /^type[-:]?check/i;
 const TSCONFIG_NAME_PATTERN = /^tsconfig(\.[\w-]+)?\.json$/;
 
-export interface PackageManifest {
+interface PackageManifest {
   name?: string;
   version?: string;
   scripts: Fields;
@@ -45,7 +45,7 @@ export function readPackageManifest(directory: string): PackageManifest | undefi
   return {
     name: asString(json.name),
     version: asString(json.version),
-    scripts: isRecord(json.scripts) ? json.scripts : {},
+    scripts: fieldsOf(json.scripts),
     dependencies: [json.dependencies, json.devDependencies, json.peerDependencies]
       .filter(isRecord)
       .flatMap(Object.keys),
@@ -58,7 +58,7 @@ export function detectFrameworks(manifest?: PackageManifest): string[] {
 }
 
 export function findInstructionFiles(directory: string): string[] {
-  const found = INSTRUCTION_FILE_NAMES.filter((names) => names.some((name) => isFile(join(directory, name))));
+  const found = INSTRUCTION_FILE_NAMES.filter((names) => names.some((name) => isFileSafe(join(directory, name))));
   return found.map(([canonical]) => canonical);
 }
 
@@ -73,7 +73,7 @@ export function inferVerificationCommands(directory: string, manifest?: PackageM
 }
 
 function typeScriptProjects(directory: string): string[] {
-  const names = attempt(() => readdirSync(directory)) ?? [];
+  const names = ifReadable(() => readdirSync(directory)) ?? [];
   return names.filter((name) => TSCONFIG_NAME_PATTERN.test(name) && !onlyRefersToOthers(join(directory, name)));
 }
 
@@ -86,17 +86,5 @@ function onlyRefersToOthers(tsconfig: string): boolean {
 
 /** Without a byte order mark. Only a regular file is opened: reading a named pipe would never end. */
 function readText(path: string): string {
-  return (isFile(path) && attempt(() => new TextDecoder().decode(readFileSync(path)))) || '';
-}
-
-function isFile(path: string): boolean {
-  return attempt(() => statSync(path).isFile()) ?? false;
-}
-
-function attempt<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
+  return (isFileSafe(path) && ifReadable(() => new TextDecoder().decode(readFileSync(path)))) || '';
 }

@@ -23,7 +23,7 @@ const DIR_PRIORS = new Map(
 );
 const OTHER_PRIOR = 0.4;
 
-export interface LocationBelief {
+interface LocationBelief {
   name: string;
   /** Best first. The weights add up to 1. */
   candidates: { path: string; weight: number }[];

@@ -35,7 +35,7 @@ const QUOTED = /'[^']*'|"(?:\\.|[^"\\])*"|\\./gs;
 const SUBSTITUTES = /`|[$<]\(/;
 const FIND_ACTION = /\s["']?-(exec|ok|delete|fprint|fls)/;
 
-export interface ShellCommandClassification {
+interface ShellCommandClassification {
   reads: string[];
   writes: string[];
   /** The command may change files that it does not name. */

@@ -4,9 +4,9 @@ import { asString, DEFAULT_APP_SETTINGS, type Fields } from '#bridge';
 const MODES = ['off', 'verify', 'repair', 'full'] as const;
 const MAX_COUNT = 25;
 
-export type WorldModelMode = (typeof MODES)[number];
+type WorldModelMode = (typeof MODES)[number];
 
-export interface WorldModelConfig {
+interface WorldModelConfig {
   mode: WorldModelMode;
   /** How often the gate steps in during one turn before it stands aside. At 0 it never does, and repairs nothing. */
   repairBudget: number;

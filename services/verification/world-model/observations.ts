@@ -10,7 +10,7 @@ import { resolveFrom, type TaskWorkspace } from './paths';
 
 const MAX_SEARCH_RECORDS = 200;
 
-export interface FileObservation extends FileFingerprint {
+interface FileObservation extends FileFingerprint {
   via: 'shell-read' | 'patch-write';
 }
 

@@ -10,7 +10,7 @@ import { recordSearchCommandOutcome } from './searches';
 /** How a search without a match ends. A wrong option, a missing folder and a time-out all end otherwise. */
 const SILENT_EXIT_1 = /^Exit: 1 · Duration: \d+ms\n.*\n--- stdout ---\n\(empty\)\n--- stderr ---\n\(empty\)$/s;
 
-export interface CallOutcome {
+interface CallOutcome {
   toolName: string;
   args: Fields;
   result: string;

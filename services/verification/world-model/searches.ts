@@ -9,7 +9,7 @@ const ZERO_MATCH_LEDGER_THRESHOLD = 3;
 const MAX_LISTED_SEARCHES = 10;
 const MAX_LISTED_DIRS = 12;
 
-export type SearchRedundancyResult = { redundant: false } | { redundant: true; message: string };
+type SearchRedundancyResult = { redundant: false } | { redundant: true; message: string };
 
 export function checkSearchRedundancy(task: TaskWorkspace, command: string, cwd?: string): SearchRedundancyResult {
   const search = identifySearchCommand(command);

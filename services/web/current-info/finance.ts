@@ -1,7 +1,7 @@
 import { FINANCE_PROVIDERS, type FinanceProvider } from '#bridge';
-import { nativeTool, trimmedText } from '#services/base';
+import { fieldsOf, nativeTool, trimmedText } from '#services/base';
 import { objectSchema } from '#services/tools';
-import { fieldsOf, firstText } from '../net/hosted';
+import { firstText } from '../net/hosted';
 import { fetchJsonWithTimeout, fmtNum, withKey } from './lookup';
 import { readCurrentInfoSettings } from './settings';
 

@@ -1,10 +1,10 @@
 // What the lookups share. Their addresses are fixed, so they do not pass the guard.
 
 import type { Fields } from '#bridge';
-import { errorMessage, withinLimit } from '#services/base';
+import { errorMessage, fieldsOf, withinLimit } from '#services/base';
 import { getKey } from '#services/settings';
 import { discardBody, REQUEST_TIMEOUT_MS } from '../net/guard';
-import { encodeQuery, fieldsOf, hidingKey, type Query, redactKey } from '../net/hosted';
+import { encodeQuery, hidingKey, type Query, redactKey } from '../net/hosted';
 import { network } from '../net/network';
 import { KEY_NAMES } from './settings';
 

@@ -1,6 +1,6 @@
-import { asString, nativeTool, trimmedText } from '#services/base';
+import { asString, fieldsOf, nativeTool, trimmedText } from '#services/base';
 import { objectSchema } from '#services/tools';
-import { fieldsOf, firstText, recordsOf } from '../net/hosted';
+import { firstText, recordsOf } from '../net/hosted';
 import { fetchJsonWithTimeout, fmtNum, withKey } from './lookup';
 import { readCurrentInfoSettings } from './settings';
 

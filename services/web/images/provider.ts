@@ -1,10 +1,10 @@
 // OpenAI's images API. The other provider that can be chosen, Stability, has no client and is never configured.
 
 import { ALLOWED_SIZES, type Fields } from '#bridge';
-import { asString, cutText, errorMessage, listOf, withinLimit } from '#services/base';
+import { asString, cutText, errorMessage, fieldsOf, listOf, withinLimit } from '#services/base';
 import { getKey } from '#services/settings';
 import { discardBody } from '../net/guard';
-import { fieldsOf, hidingKey, redactKey } from '../net/hosted';
+import { hidingKey, redactKey } from '../net/hosted';
 import { network } from '../net/network';
 import { type GeneratedImage, readImageFile } from './files';
 import { getImageGenSettings, imageKeyName } from './settings';

@@ -1,5 +1,5 @@
 import { ALLOWED_SIZES, DEFAULT_IMAGE_SETTINGS } from '#bridge';
-import { cutText, nativeTool, type ToolCallContext, trimmedText } from '#services/base';
+import { capText, nativeTool, type ToolCallContext, trimmedText } from '#services/base';
 import { objectSchema } from '#services/tools';
 import { saveImage, validateExistingImagePath } from './files';
 import { getImageGenProvider, type ImageGenProvider } from './provider';
@@ -38,7 +38,7 @@ export const imageGenerateTool = nativeTool<{ prompt: string; size?: string; qua
     const provider = configuredProvider();
     const [image] = await provider.generate({ prompt, size, quality, signal });
     const path = await saveImage('gen', image);
-    const preview = prompt.length > PROMPT_PREVIEW_CHARS ? `${cutText(prompt, PROMPT_PREVIEW_CHARS)}…` : prompt;
+    const preview = capText(prompt, PROMPT_PREVIEW_CHARS);
     return `Generated image at ${path} (model: ${provider.id}/${provider.model}, prompt: "${preview}")`;
   },
 );

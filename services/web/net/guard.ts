@@ -3,7 +3,7 @@
 
 import type { LookupAddress } from 'node:dns';
 import { isIP } from 'node:net';
-import { cutText, errorMessage, withinLimit } from '#services/base';
+import { capText, errorMessage, withinLimit } from '#services/base';
 import { whyNotPublic } from './addresses';
 import { network } from './network';
 
@@ -30,7 +30,7 @@ export async function assertPublicUrl(
   rawUrl: string,
   trustedOrigin?: string,
 ): Promise<{ url: URL; addresses?: LookupAddress[] }> {
-  const url = URL.parse(rawUrl) ?? refuse(`Invalid URL: ${truncateForError(rawUrl)}`);
+  const url = URL.parse(rawUrl) ?? refuse(`Invalid URL: ${capText(rawUrl, QUOTED_CHARS)}`);
   if (!isWebUrl(url)) refuse(`Refused URL scheme ${url.protocol}; only http and https are allowed`);
   if (url.origin === trustedOrigin) return { url };
 
@@ -69,7 +69,7 @@ export async function safeFetch(rawUrl: string, { trustedOrigin, ...init }: Guar
     discardBody(response);
     next =
       URL.parse(location, url.href)?.href ??
-      refuse(`Invalid redirect target from ${url.href}: ${truncateForError(location)}`);
+      refuse(`Invalid redirect target from ${url.href}: ${capText(location, QUOTED_CHARS)}`);
   }
   refuse(`Too many redirects (>${MAX_REDIRECTS}) starting at ${rawUrl}`);
 }
@@ -107,10 +107,6 @@ export async function readCappedBytes({ body }: Response, maxBytes: number): Pro
 /** A body that nobody reads holds its connection. */
 export function discardBody({ body }: Response): void {
   body?.cancel().catch(() => {});
-}
-
-function truncateForError(text: string): string {
-  return text.length > QUOTED_CHARS ? `${cutText(text, QUOTED_CHARS)}…` : text;
 }
 
 function refuse(message: string): never {

@@ -16,11 +16,6 @@ function percentEncode(text: string): string {
   return new URLSearchParams({ '': text }).toString().slice(1).replaceAll('+', '%20');
 }
 
-/** Empty for anything that is not a record. */
-export function fieldsOf(value: unknown): Fields {
-  return isRecord(value) ? value : {};
-}
-
 export function recordsOf(list: unknown): Fields[] {
   return listOf(list).filter(isRecord);
 }

@@ -1,8 +1,8 @@
 // The search services that answer in JSON. Most take a time window as the first letter of its name.
 
 import type { Fields } from '#bridge';
-import { listOf } from '#services/base';
-import { encodeQuery, fieldsOf, firstText, type Query, recordsOf } from '../net/hosted';
+import { fieldsOf, listOf } from '#services/base';
+import { encodeQuery, firstText, type Query, recordsOf } from '../net/hosted';
 import { askForJson, boundedCount, type WebSearchAdapter, webHit } from './adapter';
 
 export function braveAdapter(key: string): WebSearchAdapter {

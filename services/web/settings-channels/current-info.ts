@@ -7,7 +7,7 @@ import {
   FINANCE_PROVIDERS,
   WEATHER_PROVIDERS,
 } from '#bridge';
-import { errorMessage, handle, trimmedText } from '#services/base';
+import { errorMessage, handle, oneOf, trimmedText } from '#services/base';
 import { deleteKey, setKey } from '#services/settings';
 import { financeQuoteTool } from '../current-info/finance';
 import {
@@ -69,10 +69,4 @@ function snapshot(): CurrentInfoSnapshot {
 
 function kindOf(kind: string): CurrentInfoKind {
   return oneOf(CURRENT_INFO_KINDS, kind, 'kind');
-}
-
-function oneOf<Choice extends string>(choices: readonly Choice[], given: string, what: string): Choice {
-  const choice = choices.find((one) => one === given);
-  if (!choice) throw new Error(`Invalid ${what}: ${given}`);
-  return choice;
 }

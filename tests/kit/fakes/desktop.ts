@@ -18,8 +18,6 @@ import { createFakeWindow, type FakeWindow, type Pushed } from './window';
 
 export const REPOSITORY = resolve(import.meta.dirname, '../../..');
 
-export type FakeDesktop = ReturnType<typeof createFakeDesktop>;
-
 /** Every group of the desktop layer in memory. Beside the contract, each shows what it was asked to do. */
 export function createFakeDesktop(userData: string) {
   const pushed: Pushed[] = [];

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { BrowserContext, Page } from 'playwright-core';
 import type { IpcResult, PushedEvent, Request } from '#bridge';
 import { createLink } from '../../../platform/link';
+import { callThrough } from '../ask';
 import { type BackEnd, type BackEndOptions, startBackEnd } from '../back-end';
 import { REPOSITORY } from '../fakes/desktop';
 import { launchHeadless } from '../program';
@@ -17,6 +18,10 @@ import { createRequestRules } from './requests';
 
 /** Marks a request that the kit itself sends through the page, which is neither recorded nor handled. */
 const ROUND_TRIP = 'round trip of the test kit';
+
+const VIEWPORT = { width: 1280, height: 800 };
+/** What a test does through these cannot be undone, so the next one gets a new browser profile. */
+const LASTING = ['addInitScript', 'clock', 'context', 'exposeBinding', 'exposeFunction', 'on', 'once', 'route'];
 
 export interface ViewOptions extends Pick<BackEndOptions, 'userData' | 'cwd' | 'env'> {
   /** A `*.test-page.tsx` file to show in place of the interface. */
@@ -51,12 +56,11 @@ export async function startView<Exported = unknown>(options: ViewOptions = {}) {
   const browser = await launchHeadless({ ignoreDefaultArgs: ['--hide-scrollbars'] });
   let context: BrowserContext;
   let page: Page;
+  let isWorn = false;
 
   async function newProfile(): Promise<void> {
-    context = await browser.newContext({
-      viewport: { width: 1280, height: 800 },
-      permissions: ['clipboard-read', 'clipboard-write'],
-    });
+    isWorn = false;
+    context = await browser.newContext({ viewport: VIEWPORT, permissions: ['clipboard-read', 'clipboard-write'] });
     context.setDefaultTimeout(20_000);
     await context.addInitScript('globalThis.__name = (wrapped) => wrapped');
     page = await context.newPage();
@@ -85,8 +89,20 @@ export async function startView<Exported = unknown>(options: ViewOptions = {}) {
 
   /** The back end keeps a copy of the local storage, and would hand it to the next profile. */
   async function emptyStorage(): Promise<void> {
-    await page.evaluate('localStorage.clear(); Storage.prototype.setItem = () => {}');
+    await page.evaluate('localStorage.clear(); sessionStorage.clear(); Storage.prototype.setItem = () => {}');
     await roundTrip();
+  }
+
+  /**
+   * The interface loads with half the work where it has run before. A blank page would end the process that knows it,
+   * a picture of the same server does not.
+   */
+  async function cleanPage(): Promise<void> {
+    await page.mouse.move(-1, -1);
+    if (page.url() !== 'about:blank') await page.goto(new URL('/icon.png', page.url()).href);
+    await context.clearCookies();
+    await page.setViewportSize(VIEWPORT);
+    await page.emulateMedia({ media: null, colorScheme: null, reducedMotion: null, forcedColors: null });
   }
 
   await newProfile();
@@ -99,7 +115,13 @@ export async function startView<Exported = unknown>(options: ViewOptions = {}) {
     problems,
     /** Real keys, a real mouse and locators. It is blank until `open`. */
     get page() {
-      return page;
+      return new Proxy(page, {
+        get(page, name) {
+          if (LASTING.includes(String(name))) isWorn = true;
+          const member = Reflect.get(page, name);
+          return typeof member === 'function' ? member.bind(page) : member;
+        },
+      });
     },
     /** Everything that the back end has printed. */
     output: () => backEnd.output(),
@@ -108,11 +130,7 @@ export async function startView<Exported = unknown>(options: ViewOptions = {}) {
     /** Asks the real handler directly: the page need not be open, and no rule or record applies. */
     ask,
     /** The data of a request that must succeed; a failure is thrown. */
-    async call<Args extends unknown[], Data>(request: Request<Args, Data>, ...args: Args): Promise<Data> {
-      const answer = await ask(request, ...args);
-      if (!answer.success) throw new Error(answer.error);
-      return answer.data;
-    },
+    call: callThrough(ask),
     /** Pushes an event, and returns once the page's listeners have had it. */
     async push<Payload>({ channel }: PushedEvent<Payload>, payload: NoInfer<Payload>): Promise<void> {
       await roundTrip();
@@ -145,14 +163,14 @@ export async function startView<Exported = unknown>(options: ViewOptions = {}) {
       backEnd = await launch();
       await open();
     },
-    /** A blank page in a new browser profile, with no rule and no record. The back end keeps its data. */
+    /** A blank page with nothing stored, no rule and no record. The back end keeps its data. */
     async reset(): Promise<void> {
       // A page that never opened has no storage.
       await emptyStorage().catch(() => {});
-      await context.close();
+      if (isWorn) await context.close().then(newProfile);
+      else await cleanPage();
       rules.forget();
       problems.length = 0;
-      await newProfile();
     },
     stop: () => browser.close().finally(backEnd.stop),
   };

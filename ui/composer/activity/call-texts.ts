@@ -1,16 +1,14 @@
 // The short texts of a tool call, for every list that shows calls.
 
-import { cutText, isRecord } from '#bridge';
+import { fitText, isRecord } from '#bridge';
 import { counted, formatElapsed } from '#ui/kit';
 
 const ARG_PAIR_CAP = 3;
 const STRING_VALUE_CAP = 60;
 const SUMMARY_CAP = 60;
 
-const shortened = (text: string, cap: number) => (text.length > cap ? `${cutText(text, cap - 1)}…` : text);
-
 function formatArgValue(value: unknown): string {
-  if (typeof value === 'string') return JSON.stringify(shortened(value.replace(/\s+/g, ' ').trim(), STRING_VALUE_CAP));
+  if (typeof value === 'string') return JSON.stringify(fitText(value.replace(/\s+/g, ' ').trim(), STRING_VALUE_CAP));
   if (Array.isArray(value)) return `[${counted(value.length, 'item')}]`;
   if (isRecord(value)) return `{${counted(Object.keys(value).length, 'key')}}`;
   return String(value);
@@ -22,7 +20,7 @@ export function collapsedSummary(args: unknown): string {
   if (pairs.length === 0) return '{empty}';
   const pieces = pairs.slice(0, ARG_PAIR_CAP).map(([key, value]) => `${key}=${formatArgValue(value)}`);
   if (pairs.length > ARG_PAIR_CAP) pieces.push(`+${pairs.length - ARG_PAIR_CAP} more`);
-  return shortened(pieces.join(', '), SUMMARY_CAP);
+  return fitText(pieces.join(', '), SUMMARY_CAP);
 }
 
 /** "999ms", "59s", "62m 3s". */

@@ -1,13 +1,11 @@
 // What the cards read out of a tool's result. A result is outside input, so no field is trusted to have its type.
 
-import { asString, type Fields, isRecord, parseJson } from '#bridge';
+import { asString, type Fields, fieldsOf, isRecord, listOf, parseJson } from '#bridge';
 import type { ToolCallCard } from '#ui/state';
 
 const PREVIEW_LINES = 4;
 const PREVIEW_CHARACTERS = 240;
 
-const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const asNumber = (value: unknown) => (typeof value === 'number' ? value : undefined);
 
 export function isLongResult(result: string): boolean {
@@ -52,7 +50,7 @@ export interface AgentRunRow {
   text?: string;
 }
 
-export interface AgentRunView {
+interface AgentRunView {
   rows: AgentRunRow[];
   totalElapsedMs?: number;
   synthesisNotes?: string;

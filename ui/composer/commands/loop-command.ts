@@ -1,4 +1,4 @@
-export interface ParsedLoopCommand {
+interface ParsedLoopCommand {
   mode: 'self_paced' | 'interval' | 'autonomous';
   instruction?: string;
   intervalSeconds?: number;

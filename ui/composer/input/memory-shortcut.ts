@@ -1,4 +1,4 @@
-export interface MemoryShortcut {
+interface MemoryShortcut {
   description: string;
   /** The lines below it, which stay in the draft. */
   rest: string;

@@ -1,6 +1,5 @@
 import { Square } from 'lucide-react';
-import { useRef, useState } from 'react';
-import { IconButton, MenuRow, PopoverMenu, SplitButton } from '#ui/kit';
+import { IconButton, MenuRow, PopoverMenu, SplitButton, useMenu } from '#ui/kit';
 import { useChatStore, useSettingsStore } from '#ui/state';
 
 const DELIVERIES = {
@@ -18,8 +17,7 @@ interface TurnControlsProps {
 export function TurnControls({ canSend, onSubmit, onCancel }: TurnControlsProps) {
   const chosen = useSettingsStore((state) => state.settings.followUpBehavior);
   const turnId = useChatStore((state) => state.activeTurn?.turnId);
-  const [open, setOpen] = useState(false);
-  const chevron = useRef<HTMLButtonElement>(null);
+  const menu = useMenu('top-end');
   const { label } = DELIVERIES[chosen];
 
   return (
@@ -29,27 +27,18 @@ export function TurnControls({ canSend, onSubmit, onCancel }: TurnControlsProps)
         title={`${label} this turn`}
         disabled={!canSend}
         onClick={onSubmit}
-        menu={{ label: 'Choose Steer or Queue', ref: chevron, 'aria-expanded': open, onClick: () => setOpen(!open) }}
+        menu={{ label: 'Choose Steer or Queue', ...menu.button }}
       >
         {label}
       </SplitButton>
-      <PopoverMenu
-        open={open}
-        onClose={() => setOpen(false)}
-        anchorRef={chevron}
-        align="top-end"
-        ariaLabel="Follow-up action"
-      >
+      <PopoverMenu {...menu.popover} ariaLabel="Follow-up action">
         {(['steer', 'queue'] as const).map((followUpBehavior) => (
           <MenuRow
             key={followUpBehavior}
             role="menuitemradio"
             {...DELIVERIES[followUpBehavior]}
             selected={followUpBehavior === chosen}
-            onSelect={() => {
-              void useSettingsStore.getState().updateSettings({ followUpBehavior });
-              setOpen(false);
-            }}
+            onSelect={menu.closeAnd(() => useSettingsStore.getState().updateSettings({ followUpBehavior }))}
           />
         ))}
       </PopoverMenu>

@@ -1,9 +1,8 @@
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { ModelListEntry } from '#bridge';
-import { Button, MenuRow, MenuSeparator, PopoverMenu, StateLine, TextField } from '#ui/kit';
+import { Button, MenuRow, MenuSeparator, PopoverMenu, StateLine, TextField, useMenu } from '#ui/kit';
 import { canUseProvider, toast, useChatStore, useModelStore, useProvidersStore, useUiStore } from '#ui/state';
-import { useMenu } from '../menus/use-menu';
 import styles from './model-dropdown.module.css';
 
 interface ModelDropdownProps {
@@ -12,7 +11,7 @@ interface ModelDropdownProps {
 }
 
 export function ModelDropdown({ onRequestKey }: ModelDropdownProps) {
-  const menu = useMenu();
+  const menu = useMenu('top-start');
   const activeModel = useChatStore((state) => state.activeModel);
   const name = useModelStore((state) => state.models.find(({ id }) => id === activeModel)?.name) ?? activeModel;
   const requests = useUiStore((state) => state.modelMenuRequest);
@@ -41,16 +40,15 @@ export function ModelDropdown({ onRequestKey }: ModelDropdownProps) {
       <Button {...menu.button} size="sm" caret="down" title="Switch model" aria-label={`Model: ${name}`}>
         <span className={`truncate ${styles.name}`}>{name}</span>
       </Button>
-      <PopoverMenu {...menu.popover} ariaLabel="Models" width={360} className={styles.menu}>
+      <PopoverMenu {...menu.popover} role="dialog" ariaLabel="Models" width={360} className={styles.popover}>
         {/* A request for the menu while it is open starts the search again. */}
         <ModelList
           key={requests}
           {...{ activeModel, readyOnly, selecting }}
           onFilter={setReadyOnly}
           onChoose={choose}
+          onSettings={menu.closeAnd(() => useUiStore.getState().openSettings('models'))}
         />
-        <MenuSeparator />
-        <MenuRow label="Model settings" onSelect={menu.closeAnd(() => useUiStore.getState().openSettings('models'))} />
       </PopoverMenu>
     </>
   );
@@ -62,9 +60,10 @@ interface ModelListProps {
   selecting: boolean;
   onFilter(readyOnly: boolean): void;
   onChoose(model: ModelListEntry): void;
+  onSettings(): void;
 }
 
-function ModelList({ activeModel, readyOnly, selecting, onFilter, onChoose }: ModelListProps) {
+function ModelList({ activeModel, readyOnly, selecting, onFilter, onChoose, onSettings }: ModelListProps) {
   const models = useModelStore((state) => state.models);
   const { providers, loaded, byId } = useProvidersStore();
   const [query, setQuery] = useState('');
@@ -104,19 +103,23 @@ function ModelList({ activeModel, readyOnly, selecting, onFilter, onChoose }: Mo
       </Button>
       {error && <StateLine state="error">{error}</StateLine>}
       {!loaded && <StateLine state="loading">Checking provider setup…</StateLine>}
-      <div ref={rows} className={styles.rows}>
-        {listed.map((model) => (
-          <ModelRow
-            key={model.id}
-            model={model}
-            selected={model.id === activeModel}
-            disabled={!loaded || selecting}
-            onSelect={() => onChoose(model)}
-          />
-        ))}
-      </div>
       <div role="status">
         {listed.length === 0 && <StateLine>{models.length ? 'No matching models.' : 'No models loaded.'}</StateLine>}
+      </div>
+      <div role="menu" aria-label="Models" className={styles.menu}>
+        <div ref={rows} className={styles.rows}>
+          {listed.map((model) => (
+            <ModelRow
+              key={model.id}
+              model={model}
+              selected={model.id === activeModel}
+              disabled={!loaded || selecting}
+              onSelect={() => onChoose(model)}
+            />
+          ))}
+        </div>
+        <MenuSeparator />
+        <MenuRow label="Model settings" onSelect={onSettings} />
       </div>
     </>
   );

@@ -1,12 +1,11 @@
 import { Blocks, Keyboard, Paperclip, Plug, Plus, SquareSlash } from 'lucide-react';
 import { useState } from 'react';
-import { IconButton, MenuRow, PopoverMenu } from '#ui/kit';
+import { IconButton, MenuRow, PopoverMenu, useMenu } from '#ui/kit';
 import { useUiStore } from '#ui/state';
 import { KeyboardHelp } from './keyboard-help';
-import { useMenu } from './use-menu';
 
 export function AddMenu({ onPickFile, onInsertSlash }: { onPickFile(): void; onInsertSlash(): void }) {
-  const menu = useMenu();
+  const menu = useMenu('top-start');
   const [showsHelp, setShowsHelp] = useState(false);
   const { openCustomize } = useUiStore.getState();
 

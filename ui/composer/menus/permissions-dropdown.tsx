@@ -1,7 +1,6 @@
 import { Shield, ShieldAlert, ShieldCheck } from 'lucide-react';
-import { Button, MenuRow, MenuSeparator, PopoverMenu } from '#ui/kit';
+import { Button, MenuRow, MenuSeparator, PopoverMenu, useMenu } from '#ui/kit';
 import { useUiStore } from '#ui/state';
-import { useMenu } from './use-menu';
 
 const PERMISSION_OPTIONS = [
   { id: 'default', label: 'Default permissions', icon: Shield },
@@ -11,7 +10,7 @@ const PERMISSION_OPTIONS = [
 
 /** The mode is a preference of the interface: choosing one changes no approval. */
 export function PermissionsDropdown() {
-  const menu = useMenu();
+  const menu = useMenu('top-start');
   const mode = useUiStore((state) => state.permissionsMode);
   const { setPermissionsMode, openSettings } = useUiStore.getState();
   const current = PERMISSION_OPTIONS.find(({ id }) => id === mode) ?? PERMISSION_OPTIONS[0];

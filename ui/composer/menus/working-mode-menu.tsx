@@ -1,11 +1,10 @@
 import { useState } from 'react';
-import { Button, MenuRow, MenuSeparator, PopoverMenu, StatusDot } from '#ui/kit';
+import { Button, MenuRow, MenuSeparator, PopoverMenu, StatusDot, useMenu } from '#ui/kit';
 import { toast, useChatStore, useSettingsStore, useUiStore } from '#ui/state';
 import { usePlanMode } from '../input/plan-mode';
-import { useMenu } from './use-menu';
 
 export function WorkingModeMenu() {
-  const menu = useMenu();
+  const menu = useMenu('top-start');
   const isCoding = useSettingsStore((state) => state.settings.agenticCodingMode);
   const taskPlan = usePlanMode();
   const isPlanning = useUiStore((state) => state.planMode) || taskPlan.active;

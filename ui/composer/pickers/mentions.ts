@@ -1,4 +1,4 @@
-export interface Mention {
+interface Mention {
   /** What stands between the at sign and the caret. */
   token: string;
   start: number;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Card, ListRow, SectionHeader } from '#ui/kit';
+import { Card, ListRow, NARROW_VIEWPORT_QUERY, SectionHeader } from '#ui/kit';
 import { useChaptersStore } from '#ui/state';
 import { scrollToChapter } from '#ui/transcript';
 import styles from './chapters.module.css';
@@ -7,8 +7,8 @@ import styles from './chapters.module.css';
 /** It also loads the chapters, for the jumper and for the dividers in the transcript. */
 export function ChapterSidebar({ taskId }: { taskId: string }) {
   const chapters = useChaptersStore((state) => state.chapters);
-  // It floats over the transcript, so it must be able to get out of the way.
-  const [isExpanded, setExpanded] = useState(true);
+  // It floats over the transcript, so it must be able to get out of the way. In a narrow window it begins so.
+  const [isExpanded, setExpanded] = useState(() => !matchMedia(NARROW_VIEWPORT_QUERY).matches);
   useEffect(() => {
     const { loadForConversation, applyMarked } = useChaptersStore.getState();
     void loadForConversation(taskId);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Banner, Button } from '#ui/kit';
 import { usePlanStore } from '#ui/state';
+import styles from './task-header.module.css';
 
 export function PlanModeBanner({ taskId }: { taskId: string }) {
   const isActive = usePlanStore((plan) => plan.conversationId === taskId && plan.planModeActive);
@@ -17,6 +18,7 @@ export function PlanModeBanner({ taskId }: { taskId: string }) {
   return (
     <Banner
       tone="warning"
+      className={styles.planMode}
       actions={
         <Button size="sm" variant="secondary" busy={isExiting} onClick={exit}>
           {isExiting ? 'Exiting...' : 'Exit & Execute'}

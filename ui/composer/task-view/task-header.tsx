@@ -20,7 +20,7 @@ export function TaskHeader({ taskId }: { taskId: string }) {
       <Button
         className="push"
         icon={FileDiff}
-        aria-label="Review task changes"
+        aria-label={`Review task changes: ${changes}`}
         title={error ?? snapshot.cwd}
         onClick={() => useUiStore.getState().setActiveTool('review')}
       >
@@ -43,15 +43,26 @@ export function LineageChip({ taskId }: { taskId: string }) {
     if (answer.success) setAncestors(answer.data);
   }
 
+  const source = sourceTitle ?? sourceId.slice(0, 8);
+  const lineage = ancestors?.map(({ title }) => title).join(' / ');
   return (
     <div className={styles.lineage}>
-      <Button size="sm" icon={GitFork} onClick={() => useChatStore.getState().selectConversation(sourceId)}>
-        <span className="truncate">Forked from: {sourceTitle ?? sourceId.slice(0, 8)}</span>
+      <Button
+        size="sm"
+        icon={GitFork}
+        title={source}
+        onClick={() => useChatStore.getState().selectConversation(sourceId)}
+      >
+        <span className="truncate">Forked from: {source}</span>
       </Button>
       <Button size="sm" aria-expanded={ancestors !== null} onClick={toggleLineage}>
         Lineage
       </Button>
-      {ancestors && <span className="hint truncate grow">{ancestors.map(({ title }) => title).join(' / ')}</span>}
+      {lineage !== undefined && (
+        <span className="hint truncate grow" title={lineage}>
+          {lineage}
+        </span>
+      )}
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Button, StateLine } from '#ui/kit';
 import { useMcpStore } from '#ui/state';
-import { ColumnBody, FilterField } from '../parts/column';
+import { ColumnBody, FilterField, NoRows } from '../parts/column';
 import { matchesFilter } from '../parts/lists';
 import { AddConnectorFlow } from './add-connector-flow';
 import { ConnectorRow } from './connector-row';
@@ -49,20 +49,18 @@ export function ConnectorsColumn() {
   );
 }
 
-/** A typing error in the file of connectors must not look like an empty list. */
 function NoConnectors() {
-  const loaded = useMcpStore((store) => store.loaded);
-  const listError = useMcpStore((store) => store.listError);
-  if (listError) {
+  const { loaded, listError, loadServers } = useMcpStore();
+  if (!loaded && !listError) {
     return (
-      <StateLine fill state="error" onRetry={useMcpStore.getState().loadServers}>
-        {listError}
+      <StateLine fill state="loading">
+        Loading…
       </StateLine>
     );
   }
   return (
-    <StateLine fill state={loaded ? 'empty' : 'loading'}>
-      {loaded ? 'No connectors configured yet.' : 'Loading…'}
-    </StateLine>
+    <NoRows error={listError} onRetry={loadServers}>
+      No connectors configured yet.
+    </NoRows>
   );
 }

@@ -17,23 +17,18 @@ const COLUMNS: Record<CustomizeColumn, { label: string; description: string }> =
   plugins: { label: 'Plugins', description: 'Bundled skill + connector packs' },
 };
 
+/** It is no dialog: the application's shortcuts go on working. */
+const PAGE = { role: 'region', 'aria-modal': undefined };
+
 export function CustomizeView() {
   const { closeCustomize } = useUiStore.getState();
   const [flow, setFlow] = useState<'skill' | 'connector' | 'plugin' | 'import'>();
   const closeFlow = () => setFlow(undefined);
 
   return (
-    // A page and no dialog: the application's shortcuts go on working.
-    <Modal
-      layer="customize"
-      placement="fill"
-      role="region"
-      aria-modal={false}
-      aria-label="Customize"
-      onClose={closeCustomize}
-    >
+    <Modal {...PAGE} layer="customize" placement="fill" aria-label="Customize" onClose={closeCustomize}>
       <Toolbar ruled>
-        <Button icon={ChevronLeft} aria-label="Back to chat" onClick={closeCustomize}>
+        <Button icon={ChevronLeft} aria-label="Back to chat from Customize" onClick={closeCustomize}>
           Customize
         </Button>
         <IconButton icon={X} label="Close" className="push" onClick={closeCustomize} />

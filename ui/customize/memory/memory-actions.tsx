@@ -1,39 +1,21 @@
 import { Ellipsis } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { errorMessage, type MemoryType } from '#bridge';
-import { Button, confirmAction, IconButton, MenuRow, MenuSeparator, PopoverMenu } from '#ui/kit';
+import { Button, confirmAction, IconButton, MenuRow, MenuSeparator, PopoverMenu, useMenu } from '#ui/kit';
 import { requestOrToast, toast, useMemoryStore } from '#ui/state';
 import { download } from '#ui/transcript';
 
 export function MemoryActions() {
-  const [open, setOpen] = useState(false);
-  const anchor = useRef<HTMLButtonElement>(null);
+  const menu = useMenu('bottom-end');
   const chooser = useRef<HTMLInputElement>(null);
-  const closing = (action: () => void) => () => {
-    setOpen(false);
-    action();
-  };
   return (
     <>
-      <IconButton
-        ref={anchor}
-        icon={Ellipsis}
-        label="Memory actions"
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
-      />
-      <PopoverMenu
-        open={open}
-        onClose={() => setOpen(false)}
-        anchorRef={anchor}
-        align="bottom-end"
-        ariaLabel="Memory actions"
-      >
-        <MenuRow label="Export JSON" onSelect={closing(exportAll)} />
-        <MenuRow label="Import JSON" onSelect={closing(() => chooser.current?.click())} />
+      <IconButton {...menu.button} icon={Ellipsis} label="Memory actions" />
+      <PopoverMenu {...menu.popover} ariaLabel="Memory actions">
+        <MenuRow label="Export JSON" onSelect={menu.closeAnd(exportAll)} />
+        <MenuRow label="Import JSON" onSelect={menu.closeAnd(() => chooser.current?.click())} />
         <MenuSeparator />
-        <MenuRow label="Clear all" tone="error" onSelect={closing(clearAll)} />
+        <MenuRow label="Clear all" tone="error" onSelect={menu.closeAnd(clearAll)} />
       </PopoverMenu>
       <input
         ref={chooser}

@@ -1,7 +1,7 @@
 import { Copy, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { MEMORY_TYPES, type MemoryFile, type MemoryType } from '#bridge';
+import { byTypeAndTitle, MEMORY_TYPES, type MemoryFile, type MemoryType, memoryTitle } from '#bridge';
 import { Badge, confirmAction, IconButton, ListRow, Segmented, StateLine, VirtualList } from '#ui/kit';
 import { useFormDraft, useMemoryStore, useUiStore } from '#ui/state';
 import styles from './memory.module.css';
@@ -81,9 +81,6 @@ function useSeed(openEditor: () => void): void {
 }
 
 const nameOf = ({ name }: MemoryFile) => name;
-const titleOf = ({ description, name }: MemoryFile) => description || name;
-const byTypeAndTitle = (a: MemoryFile, b: MemoryFile) =>
-  a.type.localeCompare(b.type) || titleOf(a).toLowerCase().localeCompare(titleOf(b).toLowerCase());
 
 function MemoryList({ tab, onOpen }: { tab: Tab; onOpen(entry: MemoryFile): void }) {
   const entries = useMemoryStore((memory) => memory.entries);
@@ -124,7 +121,7 @@ function MemoryRow({ entry, onOpen }: { entry: MemoryFile; onOpen(entry: MemoryF
   return (
     <ListRow
       row={{ role: 'listitem' }}
-      label={titleOf(entry)}
+      label={memoryTitle(entry)}
       title={entry.description || entry.body}
       leading={<MemoryTypeBadge type={entry.type} className={styles.rowType} />}
       detail={<span className={styles.rowName}>{entry.name}</span>}

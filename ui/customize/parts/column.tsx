@@ -2,7 +2,7 @@
 
 import { Search } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { counted, TextField, Toolbar } from '#ui/kit';
+import { counted, StateLine, TextField, Toolbar } from '#ui/kit';
 import styles from './parts.module.css';
 
 export function ColumnBody({ bar, children }: { bar: ReactNode; children: ReactNode }) {
@@ -33,6 +33,22 @@ export function FilterField({ noun, count, ...field }: FilterFieldProps) {
       placeholder={placeholder}
       {...field}
     />
+  );
+}
+
+interface NoRowsProps {
+  error?: string | null;
+  onRetry(): void;
+  children: string;
+}
+
+/** Stands in place of an empty list. One that could not be read must not pass for empty. */
+export function NoRows({ error, onRetry, children }: NoRowsProps) {
+  if (!error) return <StateLine fill>{children}</StateLine>;
+  return (
+    <StateLine fill state="error" onRetry={onRetry}>
+      {error}
+    </StateLine>
   );
 }
 

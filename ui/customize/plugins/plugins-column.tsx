@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { LoadedPlugin } from '#bridge';
-import { Button, counted, ListRow, SectionHeader, StateLine, Switch } from '#ui/kit';
-import { ColumnBody, SwitchedRow } from '../parts/column';
+import { Button, counted, ListRow, SectionHeader, Switch } from '#ui/kit';
+import { ColumnBody, NoRows, SwitchedRow } from '../parts/column';
 import { Tag } from '../parts/labels';
 import { byCategory } from '../parts/lists';
 import { DetailDrawer } from './detail-drawer';
@@ -10,14 +10,13 @@ import styles from './plugins.module.css';
 import { usePluginsStore } from './plugins-store';
 
 export function PluginsColumn() {
-  const plugins = usePluginsStore((store) => store.plugins);
+  const { plugins, error, loadPlugins, setPluginsFromEvent } = usePluginsStore();
   const [selectedId, setSelectedId] = useState<string>();
   const [installing, setInstalling] = useState(false);
   useEffect(() => {
-    const { loadPlugins, setPluginsFromEvent } = usePluginsStore.getState();
     void loadPlugins();
     return window.api.plugins.onChanged(setPluginsFromEvent);
-  }, []);
+  }, [loadPlugins, setPluginsFromEvent]);
 
   const selected = plugins.find(({ manifest }) => manifest.id === selectedId);
   // A plugin that is removed and installed again must not open its drawer again.
@@ -33,7 +32,11 @@ export function PluginsColumn() {
   );
   return (
     <ColumnBody bar={bar}>
-      {plugins.length === 0 && <StateLine fill>No plugins installed yet.</StateLine>}
+      {plugins.length === 0 && (
+        <NoRows error={error} onRetry={loadPlugins}>
+          No plugins installed yet.
+        </NoRows>
+      )}
       {byCategory(plugins, ({ manifest }) => manifest.category?.trim() || 'Other').map(([category, group]) => (
         <section key={category}>
           <SectionHeader heading="h3" label={category} />

@@ -4,6 +4,8 @@ import { request, requestOrToast, toast } from '#ui/state';
 
 interface PluginsStore {
   plugins: LoadedPlugin[];
+  /** Why the last load failed. The list stays as it was. */
+  error: string | null;
   loadPlugins(): Promise<void>;
   setPluginsFromEvent(plugins: LoadedPlugin[]): void;
   enable(id: string): Promise<void>;
@@ -16,13 +18,14 @@ interface PluginsStore {
 
 export const usePluginsStore = create<PluginsStore>((set, get) => ({
   plugins: [],
+  error: null,
 
   async loadPlugins() {
     const answer = await request(window.api.plugins.list());
-    if (answer.success) set({ plugins: answer.data });
+    set(answer.success ? { plugins: answer.data, error: null } : { error: answer.error });
   },
 
-  setPluginsFromEvent: (plugins) => set({ plugins }),
+  setPluginsFromEvent: (plugins) => set({ plugins, error: null }),
 
   async enable(id) {
     const { success } = await requestOrToast(window.api.plugins.enable(id), 'Failed to enable plugin');

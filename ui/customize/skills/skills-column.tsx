@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import type { SkillRecord } from '#bridge';
 import { Badge, Button, confirmAction, IconButton, ListRow, StateLine, Switch } from '#ui/kit';
 import { useSkillsStore } from '#ui/state';
-import { ColumnBody, FilterField, SwitchedRow } from '../parts/column';
+import { ColumnBody, FilterField, NoRows, SwitchedRow } from '../parts/column';
 import { PluginTag } from '../parts/labels';
 import { matchesFilter } from '../parts/lists';
 import { useCcImportStore } from '../plugins/import-store';
@@ -12,11 +12,11 @@ import { NewSkillWizard } from './new-skill-wizard';
 
 /** The frame keeps the list of skills current, for the composer too. */
 export function SkillsColumn({ onImport }: { onImport(): void }) {
-  const skills = useSkillsStore((store) => store.skills);
+  const { skills, error, loadSkills } = useSkillsStore();
   const [filter, setFilter] = useState('');
   const [editedId, setEditedId] = useState<string>();
   const [creating, setCreating] = useState(false);
-  useEffect(() => void useSkillsStore.getState().loadSkills(), []);
+  useEffect(() => void loadSkills(), [loadSkills]);
 
   const shown = skills.filter(({ name, description }) => matchesFilter(filter, name, description));
   const edited = skills.find(({ id }) => id === editedId);
@@ -26,19 +26,24 @@ export function SkillsColumn({ onImport }: { onImport(): void }) {
   const bar = (
     <>
       <FilterField noun="skill" count={skills.length} value={filter} onChange={setFilter} />
-      <Button variant="secondary" title="Create a new skill" onClick={() => setCreating(true)}>
-        + New
-      </Button>
-      <Button variant="secondary" title="Import skills from a Claude Code bundle on this machine" onClick={onImport}>
-        ↓ Import
-      </Button>
+      <div className="inline" data-gap="6">
+        <Button variant="secondary" title="Create a new skill" onClick={() => setCreating(true)}>
+          + New
+        </Button>
+        <Button variant="secondary" title="Import skills from a Claude Code bundle on this machine" onClick={onImport}>
+          ↓ Import
+        </Button>
+      </div>
     </>
   );
   return (
     <ColumnBody bar={bar}>
-      {shown.length === 0 && (
-        <StateLine fill>{skills.length === 0 ? 'No skills installed yet.' : 'No skills match this filter.'}</StateLine>
+      {skills.length === 0 && (
+        <NoRows error={error} onRetry={loadSkills}>
+          No skills installed yet.
+        </NoRows>
       )}
+      {skills.length > 0 && shown.length === 0 && <StateLine fill>No skills match this filter.</StateLine>}
       <ul className="stack" data-gap="0">
         {shown.map((skill) => (
           <SkillRow key={skill.id} skill={skill} onEdit={() => setEditedId(skill.id)} />

@@ -20,7 +20,7 @@ export interface ActivityEntry {
   children?: ActivityEntry[];
 }
 
-export interface ActivitySources {
+interface ActivitySources {
   /** The open task, and its answer while one streams. */
   task?: Conversation;
   stream?: { startedAt: number | null; text: string };

@@ -132,7 +132,7 @@ describe('Escape', () => {
       await view.inPage(({ useUiStore }, flag) => useUiStore.setState({ [flag]: true }), flag);
       await expect
         .poll(async () => {
-          if (await view.page.locator('[aria-modal]').count()) await view.page.keyboard.press('Escape');
+          if (await view.page.locator('[data-layer]').count()) await view.page.keyboard.press('Escape');
           return (await layout())[flag];
         })
         .toBe(false);

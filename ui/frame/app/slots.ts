@@ -1,4 +1,4 @@
-// Every view that the root mounts. Heavy ones are entered with `lazy`, and load when they are first shown.
+// Every view that the root mounts. Heavy ones are entered through `onDemand`, and load when they are first shown.
 
 import type { ComponentType } from 'react';
 import { ApiKeyModal, ChatView } from '#ui/composer';

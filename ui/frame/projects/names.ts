@@ -6,7 +6,7 @@ export function projectName(project: Pick<Project, 'name'>): string {
   return project.name || 'Untitled project';
 }
 
-export function normalizeProjectName(name: string): string {
+function normalizeProjectName(name: string): string {
   return name.replace(/\s+/g, ' ').trim();
 }
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Banner, Button, Dialog, TextArea, TextField } from '#ui/kit';
+import { Banner, FormDialog, TextArea, TextField } from '#ui/kit';
 import { toast, useProjectsStore } from '#ui/state';
 import { MAX_PROJECT_NAME_LENGTH, validateCreateProjectInput } from './names';
 
@@ -34,23 +34,16 @@ function NewProjectForm({ onClose }: { onClose(): void }) {
   }
 
   return (
-    <Dialog
+    <FormDialog
       aria-label="New project"
       title="New Project"
       closeLabel="Close"
       width={448}
-      onClose={submitting ? undefined : onClose}
+      submitText={submitting ? 'Creating...' : 'Create Project'}
+      canSubmit={name.trim() !== ''}
+      busy={submitting}
       onSubmit={submit}
-      footer={
-        <>
-          <Button variant="secondary" disabled={submitting} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" disabled={!name.trim()} busy={submitting}>
-            {submitting ? 'Creating...' : 'Create Project'}
-          </Button>
-        </>
-      }
+      onClose={onClose}
     >
       {errors.length > 0 && (
         <Banner tone="error" aria-live="polite">
@@ -86,6 +79,6 @@ function NewProjectForm({ onClose }: { onClose(): void }) {
         onChange={setDescription}
       />
       <TextField label="Local path" placeholder={'C:\\Users\\...'} value={path} onChange={setPath} />
-    </Dialog>
+    </FormDialog>
   );
 }

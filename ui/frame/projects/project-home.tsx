@@ -60,7 +60,9 @@ function Home({ project, onClose }: { project: Project; onClose(): void }) {
       onClose={starting ? undefined : onClose}
       footer={
         <>
-          <code className="hint grow truncate">{project.slug}</code>
+          <code className="hint grow truncate" title={project.slug}>
+            {project.slug}
+          </code>
           <Button variant="primary" busy={starting} onClick={startTask}>
             {starting ? 'Starting...' : 'Start new session'}
           </Button>

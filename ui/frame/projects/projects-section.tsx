@@ -1,7 +1,6 @@
 import { Folder, Plus, Star } from 'lucide-react';
-import { useState } from 'react';
 import type { Project } from '#bridge';
-import { confirmAction, Icon, IconButton, ListRow, SectionHeader, StateLine } from '#ui/kit';
+import { confirmAction, Icon, IconButton, ListRow, SectionHeader, StateLine, useMenu } from '#ui/kit';
 import { useProjectsStore, useUiStore } from '#ui/state';
 import { ActionsMenu, type RowAction } from '../sidebar/actions-menu';
 import { RenameForm } from '../sidebar/rename-form';
@@ -26,7 +25,7 @@ function ProjectShortcut({ project }: { project: Project }) {
   const { id, pinned, path } = project;
   const name = projectName(project);
   const active = useProjectsStore((store) => store.activeProjectId === id);
-  const [menuOpen, setMenuOpen] = useState(false);
+  const menu = useMenu('bottom-end');
   const { renaming, nameRef, startRenaming, stopRenaming } = useRenaming();
   const store = useProjectsStore.getState();
   const ui = useUiStore.getState();
@@ -59,16 +58,7 @@ function ProjectShortcut({ project }: { project: Project }) {
       }
       selected={active}
       onClick={() => ui.openProjectView(id)}
-      fixedActions={
-        <ActionsMenu
-          label="Project actions"
-          subject={name}
-          actions={actions}
-          minWidth={190}
-          open={menuOpen}
-          onOpenChange={setMenuOpen}
-        />
-      }
+      fixedActions={<ActionsMenu label="Project actions" subject={name} actions={actions} minWidth={190} menu={menu} />}
     />
   );
 }

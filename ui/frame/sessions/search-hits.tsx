@@ -36,7 +36,7 @@ function Hit({ hit, onSelect }: { hit: SessionSearchHit; onSelect(id: string): v
         const [match, ...after] = part.split(MATCH_END);
         return (
           <span key={place}>
-            <mark>{match}</mark>
+            <mark data-tone="accent">{match}</mark>
             {after.join('')}
           </span>
         );

@@ -49,9 +49,11 @@ export function SessionList({ rows, onSelect, onFork }: SessionListProps) {
       <KeepRowsInPlace scroller={scroller} rows={rows}>
         <ul aria-label={`${tab} tasks`} className={styles.rows}>
           {[...partitionTaskRows(rows)].flatMap(([projectId, group]) => [
-            <li key={`project ${projectId}`} role="none">
+            <li key={`project ${projectId}`}>
               <h3 className={classes('caption', styles.groupLabel)}>
-                <span className="truncate">{groupLabel(projectId)}</span>
+                <span className="truncate" title={groupLabel(projectId)}>
+                  {groupLabel(projectId)}
+                </span>
               </h3>
             </li>,
             ...group.map((entry) => (

@@ -1,7 +1,7 @@
 import { GripVertical, Pin } from 'lucide-react';
-import { type MouseEvent, memo, useState } from 'react';
+import { type MouseEvent, memo } from 'react';
 import type { Conversation } from '#bridge';
-import { Badge, classes, confirmAction, IconButton, ListRow, StatusDot } from '#ui/kit';
+import { Badge, classes, confirmAction, IconButton, ListRow, StatusDot, useMenu } from '#ui/kit';
 import { useSessionsStore } from '#ui/state';
 import { ActionsMenu, type RowAction } from '../sidebar/actions-menu';
 import { RenameForm } from '../sidebar/rename-form';
@@ -28,7 +28,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const title = entry.title || 'Untitled task';
   const pinned = entry.pinnedAt !== null;
   const { archive, rename, setPinned } = useSessionsStore.getState();
-  const [menuOpen, setMenuOpen] = useState(false);
+  const menu = useMenu('bottom-end');
   const { renaming, nameRef, startRenaming, stopRenaming } = useRenaming();
 
   if (renaming) {
@@ -54,7 +54,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
 
   function openMenu(event: MouseEvent) {
     event.preventDefault();
-    setMenuOpen(true);
+    menu.open();
   }
 
   const pinButton = (
@@ -91,14 +91,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
       actions={
         <>
           {!pinned && pinButton}
-          <ActionsMenu
-            label="Task actions"
-            subject={title}
-            actions={actions}
-            minWidth={160}
-            open={menuOpen}
-            onOpenChange={setMenuOpen}
-          />
+          <ActionsMenu label="Task actions" subject={title} actions={actions} minWidth={160} menu={menu} />
         </>
       }
     />

@@ -1,7 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { useRef } from 'react';
-import { flushSync } from 'react-dom';
-import { IconButton, MenuRow, PopoverMenu, type Tone } from '#ui/kit';
+import { IconButton, type Menu, MenuRow, PopoverMenu, type Tone } from '#ui/kit';
 
 export interface RowAction {
   label: string;
@@ -16,48 +14,17 @@ interface ActionsMenuProps {
   subject: string;
   actions: RowAction[];
   minWidth: number;
-  open: boolean;
-  onOpenChange(open: boolean): void;
+  menu: Menu;
 }
 
 /** The "⋯" button of a row, with its menu. */
-export function ActionsMenu({ label, subject, actions, minWidth, open, onOpenChange }: ActionsMenuProps) {
-  const button = useRef<HTMLButtonElement>(null);
-
-  function choose(action: RowAction) {
-    // The focus is back on the button before an action opens a dialog, which then returns it there.
-    flushSync(() => onOpenChange(false));
-    action.run();
-  }
-
+export function ActionsMenu({ label, subject, actions, minWidth, menu }: ActionsMenuProps) {
   return (
     <>
-      <IconButton
-        ref={button}
-        size="sm"
-        icon={Ellipsis}
-        label={`${label}: ${subject}`}
-        title={label}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => onOpenChange(!open)}
-      />
-      <PopoverMenu
-        open={open}
-        onClose={() => onOpenChange(false)}
-        anchorRef={button}
-        align="bottom-end"
-        minWidth={minWidth}
-        ariaLabel={label}
-      >
-        {actions.map((action) => (
-          <MenuRow
-            key={action.label}
-            label={action.label}
-            tone={action.tone}
-            disabled={action.disabled}
-            onSelect={() => choose(action)}
-          />
+      <IconButton {...menu.button} size="sm" icon={Ellipsis} label={`${label}: ${subject}`} title={label} />
+      <PopoverMenu {...menu.popover} minWidth={minWidth} ariaLabel={label}>
+        {actions.map(({ run, ...row }) => (
+          <MenuRow key={row.label} {...row} onSelect={menu.closeAnd(run)} />
         ))}
       </PopoverMenu>
     </>

@@ -10,6 +10,9 @@ interface RenameFormProps {
   onDone(): void;
 }
 
+/** In a low window the buttons under the field would stay out of sight. */
+const reveal = (form: HTMLFormElement | null) => form?.scrollIntoView({ block: 'nearest' });
+
 /** Stands in the place of a row while its task or project is renamed. */
 export function RenameForm({ label, name, onSave, onDone }: RenameFormProps) {
   const [text, setText] = useState(name);
@@ -31,7 +34,7 @@ export function RenameForm({ label, name, onSave, onDone }: RenameFormProps) {
   }
 
   return (
-    <form className={styles.form} onSubmit={save} onKeyDown={cancelOnEscape}>
+    <form ref={reveal} className={styles.form} onSubmit={save} onKeyDown={cancelOnEscape}>
       <TextField autoFocus aria-label={label} className={styles.field} value={text} onChange={setText} />
       <Button type="submit" size="sm" variant="secondary" disabled={!newName} busy={saving}>
         Save

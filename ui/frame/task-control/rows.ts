@@ -1,6 +1,6 @@
 import type { TaskGraphNode } from '#bridge';
 
-export interface TaskRow {
+interface TaskRow {
   node: TaskGraphNode;
   /** How many forks lie between it and a task at the top. */
   depth: number;

@@ -2,7 +2,7 @@
 
 import { useEffect, useRef, useState } from 'react';
 import { errorMessage } from '#bridge';
-import { Button, Dialog, TextField } from '#ui/kit';
+import { FormDialog, TextField } from '#ui/kit';
 import { dataOf, type Environment, toast, useChatStore, useFormDraft } from '#ui/state';
 import { useCommitsAndPushes, useOneAtATime } from '../actions';
 
@@ -77,22 +77,16 @@ function CommitDialog({ folder, message, committing, statusReady, ...on }: Commi
   }, [committing]);
 
   return (
-    <Dialog
+    <FormDialog
       title="Commit changes"
       width={448}
-      closeOnBackdrop={false}
-      onClose={committing ? undefined : on.onClose}
+      submitText={committing ? 'Committing…' : 'Commit'}
+      canSubmit={statusReady && message.trim() !== ''}
+      busy={committing}
       onSubmit={on.onSubmit}
-      footer={
-        <>
-          <Button variant="secondary" disabled={committing} onClick={on.onCancel}>
-            Cancel
-          </Button>
-          <Button variant="primary" type="submit" busy={committing} disabled={!statusReady || !message.trim()}>
-            {committing ? 'Committing…' : 'Commit'}
-          </Button>
-        </>
-      }
+      onClose={on.onClose}
+      onCancel={on.onCancel}
+      closeOnBackdrop={false}
     >
       <p className="hint break">
         <code>{folder}</code>
@@ -105,6 +99,6 @@ function CommitDialog({ folder, message, committing, statusReady, ...on }: Commi
         disabled={committing}
         onChange={on.onChange}
       />
-    </Dialog>
+    </FormDialog>
   );
 }

@@ -43,7 +43,7 @@ export function Tabs(props: TabsProps) {
     >
       {tabs.map((tab, index) => (
         <div key={tab.id} className={styles.tab}>
-          {tab.loading && <StatusDot tone="accent" pulse label="Loading" className={styles.loading} />}
+          {tab.loading && <StatusDot tone="accent" pulse className={styles.loading} />}
           <button
             type="button"
             role="tab"
@@ -51,6 +51,8 @@ export function Tabs(props: TabsProps) {
             className="truncate"
             title={tab.title ?? tab.label}
             aria-selected={index === activeIndex}
+            aria-busy={tab.loading}
+            aria-keyshortcuts="Delete"
             aria-controls={panelId}
             tabIndex={index === Math.max(activeIndex, 0) ? 0 : -1}
             onClick={() => onSelect(tab.id)}
@@ -59,6 +61,9 @@ export function Tabs(props: TabsProps) {
             {tab.label}
           </button>
           <IconButton
+            // A tab list may hold nothing but tabs, so this is for the mouse alone.
+            aria-hidden
+            tabIndex={-1}
             icon={X}
             size="sm"
             label={closeLabel ?? `Close ${tab.label} tab`}

@@ -14,7 +14,7 @@ interface PopoverProps extends Omit<ComponentProps<'div'>, 'ref' | 'role' | 'sty
   align?: PopoverAlign;
   width?: number | string;
   minWidth?: number | string;
-  /** "dialog" is for a popover that holds content rather than menu items. */
+  /** "dialog" is for a popover that holds content, and perhaps a menu among it. */
   role?: 'menu' | 'listbox' | 'dialog';
   ariaLabel?: string;
 }
@@ -63,7 +63,7 @@ function Popover({
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (!isTop || !ref.current) return;
     escapeTopOverlay(event);
-    if (role === 'menu') followArrow(event, ref.current);
+    if (ref.current.matches('[role="menu"], :has([role="menu"])')) followArrow(event, ref.current);
   });
   useEffect(() => {
     const listening = new AbortController();
@@ -111,11 +111,13 @@ function usePlacement(ref: ElementRef, anchorRef: ElementRef, align: PopoverAlig
     place();
     const growth = new ResizeObserver(place);
     growth.observe(popover);
-    addEventListener('resize', place);
+    // A window that turns narrow is drawn anew only after this event, and the anchor moves then.
+    const placeSoon = () => requestAnimationFrame(place);
+    addEventListener('resize', placeSoon);
     addEventListener('scroll', place, true);
     return () => {
       growth.disconnect();
-      removeEventListener('resize', place);
+      removeEventListener('resize', placeSoon);
       removeEventListener('scroll', place, true);
     };
   }, [ref, anchorRef, align]);

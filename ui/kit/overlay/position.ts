@@ -1,7 +1,7 @@
 /** The least distance between a popover and the window's edges, in pixels. */
-export const VIEWPORT_PADDING = 8;
+const VIEWPORT_PADDING = 8;
 /** The distance between a popover and its anchor, in pixels. */
-export const ANCHOR_GAP = 4;
+const ANCHOR_GAP = 4;
 
 /** The side of the anchor, then which edges line up. */
 export type PopoverAlign = 'bottom-start' | 'bottom-end' | 'top-start' | 'top-end' | 'right-start' | 'left-start';

@@ -24,7 +24,7 @@ export function shadeToward(colour: string, fraction: number): string {
 }
 
 /** Relative luminance, as WCAG 2 defines it. */
-export function luminance(colour: string): number {
+function luminance(colour: string): number {
   const [red, green, blue] = channelsOf(colour);
   return 0.2126 * linear(red / 255) + 0.7152 * linear(green / 255) + 0.0722 * linear(blue / 255);
 }

@@ -1,10 +1,10 @@
 import { accentForeground, shadeToward, tintToward } from './colours';
 import { THEME_PRESETS, type ThemePreset, type ThemeTokens } from './presets';
 
-export type ThemeMode = 'dark' | 'light';
+type ThemeMode = 'dark' | 'light';
 
-export const DEFAULT_PRESET_ID = 'tolvane-blue';
-export const DEFAULT_THEME_MODE: ThemeMode = 'dark';
+const DEFAULT_PRESET_ID = 'tolvane-blue';
+const DEFAULT_THEME_MODE: ThemeMode = 'dark';
 
 /** An unknown id, as another version may have stored it, gives the default preset. */
 export function getPreset(id: string): ThemePreset {
@@ -16,7 +16,7 @@ export function getActiveTokens(preset: ThemePreset, mode: ThemeMode): ThemeToke
   return mode === 'light' ? (preset.lightTokens ?? buildLightTokens(preset.tokens)) : preset.tokens;
 }
 
-export function buildLightTokens({ accent }: ThemeTokens): ThemeTokens {
+function buildLightTokens({ accent }: ThemeTokens): ThemeTokens {
   return {
     bgPrimary: '#ffffff',
     bgSecondary: '#fafafa',

@@ -1,6 +1,6 @@
 import { Bot } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
-import type { AgentIdentity } from '#bridge';
+import type { AgentIdentity, IpcResult } from '#bridge';
 import { Badge, Button, Card, confirmAction, StateLine, spentPercent, type Tone } from '#ui/kit';
 import { request, requestOrToast, toast, useSettingsStore } from '#ui/state';
 import type { BodyProps } from '../tool-panel/bodies';
@@ -22,11 +22,10 @@ export function AgentsPanel({ taskId }: BodyProps) {
 }
 
 function Identities({ taskId }: BodyProps) {
-  const [identities, setIdentities] = useState<AgentIdentity[]>([]);
+  const [answer, setAnswer] = useState<IpcResult<AgentIdentity[]>>();
+  const identities = answer?.success ? answer.data : [];
   const refresh = useCallback(async () => {
-    if (!taskId) return;
-    const answer = await request(window.api.agents.list(taskId));
-    if (answer.success) setIdentities(answer.data);
+    if (taskId) setAnswer(await request(window.api.agents.list(taskId)));
   }, [taskId]);
   useEffect(() => void refresh(), [refresh]);
 
@@ -44,7 +43,11 @@ function Identities({ taskId }: BodyProps) {
         <h2 className="label grow">Agents</h2>
         <Button onClick={refresh}>Refresh</Button>
       </BodyHeader>
-      {identities.length === 0 ? (
+      {answer?.success === false ? (
+        <StateLine fill state="error" onRetry={refresh}>
+          {answer.error}
+        </StateLine>
+      ) : identities.length === 0 ? (
         <StateLine fill icon={Bot}>
           No agent identities yet this conversation. Run a strategy (fan-out, critique) or a multi-agent turn and its
           agents appear here.

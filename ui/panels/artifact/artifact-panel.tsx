@@ -53,7 +53,10 @@ export function ArtifactPanel({ artifactId }: { artifactId: string }) {
       </Toolbar>
       <section ref={region} aria-label="Artifact preview" className={styles.region}>
         {error !== undefined && (
-          <StateLine state="error">{error} Close this tab and reopen the artifact to retry.</StateLine>
+          <StateLine state="error">
+            {error} <br />
+            Close this tab and reopen the artifact to retry.
+          </StateLine>
         )}
         {!source && error === undefined && <StateLine state="loading">Loading artifact…</StateLine>}
       </section>

@@ -1,7 +1,7 @@
 import { CircleCheck } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { cutText } from '#bridge';
-import { Badge, Button, StatusDot } from '#ui/kit';
+import { Badge, Button, StateLine, StatusDot } from '#ui/kit';
 import {
   isUnderWay,
   onTurnSettled,
@@ -25,7 +25,7 @@ const callIdOf = ({ callId }: ToolCallCard) => callId;
 /** The tool calls of the selected task, and the agents, wake-ups and automations of all tasks. */
 export function BackgroundTasksPanel() {
   const toolCalls = useChatStore((chat) => chat.toolCalls);
-  const { agentRuns, wakeups, automations, refresh, stopAgent, cancelWakeup } = useActivityStore();
+  const { agentRuns, wakeups, automations, error, refresh, stopAgent, cancelWakeup } = useActivityStore();
   const [expandedIds, setExpandedIds] = useState<string[]>([]);
 
   useEffect(() => {
@@ -64,7 +64,12 @@ export function BackgroundTasksPanel() {
           action={refresh}
         />
       </BodyHeader>
-      {liveCount + calls.length + automations.length === 0 ? (
+      {error && (
+        <StateLine state="error" onRetry={refresh}>
+          {error}
+        </StateLine>
+      )}
+      {liveCount + calls.length + automations.length === 0 && !error ? (
         <PanelEmptyState
           icon={CircleCheck}
           title="All clear"

@@ -66,7 +66,7 @@ test('history and the address bar are right after a look elsewhere', async () =>
   await expect.poll(() => address().inputValue()).toBe(`${otherSite.origin}/`);
 
   const [tab] = await tabsOf(task);
-  await button('Close tab').click();
+  await panel().getByTitle('Close tab').click();
   await pageTab('Elsewhere').waitFor({ state: 'detached' });
   await view.push(browser.onTabUpdated, tab!);
   await view.push(browser.onTabUpdated, { ...tab!, id: 'tab-99', ownerId: 'another task' });

@@ -17,16 +17,22 @@ const STATUS_TONE: Record<LoopStatus, Tone> = {
 };
 
 export function LoopsPanel() {
-  const loops = useLoopsStore((store) => store.loops);
+  const { loops, error, refresh } = useLoopsStore();
   const [expandedId, setExpandedId] = useState<string>();
   const [taskDraft, setTaskDraft] = useState('');
 
   useEffect(() => {
-    const { refresh } = useLoopsStore.getState();
     void refresh();
     return window.api.loops.onLoopEvent(() => void refresh());
-  }, []);
+  }, [refresh]);
 
+  if (loops.length === 0 && error) {
+    return (
+      <StateLine fill state="error" onRetry={refresh}>
+        {error}
+      </StateLine>
+    );
+  }
   if (loops.length === 0) {
     return (
       <StateLine fill icon={Repeat}>

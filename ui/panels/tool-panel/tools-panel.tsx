@@ -25,7 +25,6 @@ export function ToolsPanel({ onCollapse }: { onCollapse(): void }) {
   const focusRequested = useUiStore((ui) => ui.workspaceFocusRequested);
   const { selectWorkspaceResource, closeWorkspaceResource, consumeWorkspaceFocus } = useUiStore.getState();
   const header = useRef<HTMLDivElement>(null);
-  const addButton = useRef<HTMLButtonElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const activeIndex = tabs.findIndex(({ id }) => id === activeId);
 
@@ -38,7 +37,8 @@ export function ToolsPanel({ onCollapse }: { onCollapse(): void }) {
 
   function closeTab(id: string): void {
     flushSync(() => closeWorkspaceResource(id));
-    (header.current?.querySelector<HTMLElement>('[aria-selected="true"]') ?? addButton.current)?.focus();
+    // The tab that is shown now, or the button that adds the next one.
+    header.current?.querySelector<HTMLElement>('[aria-selected="true"], [aria-haspopup]')?.focus();
   }
 
   const naming =
@@ -59,7 +59,7 @@ export function ToolsPanel({ onCollapse }: { onCollapse(): void }) {
           onSelect={selectWorkspaceResource}
           onClose={closeTab}
         />
-        <AddMenu button={addButton} />
+        <AddMenu />
         <IconButton icon={ChevronRight} label="Collapse panel" onClick={onCollapse} />
       </Toolbar>
       <div ref={content} id={CONTENT_ID} tabIndex={-1} className={styles.content} {...naming}>

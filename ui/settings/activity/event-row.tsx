@@ -19,7 +19,7 @@ export function EventRow({ event }: { event: EventRecord }) {
     <li className={styles.event}>
       <StatusDot {...(SEVERITY_STYLES[severity] ?? SEVERITY_STYLES.info)} />
       <span className="label truncate">{eventTypeLabel(type)}</span>
-      <span className="caption mono">{formatEventTime(createdAt)}</span>
+      <span className="caption">{formatEventTime(createdAt)}</span>
       {subtitle && (
         <p className="hint truncate" title={subtitle}>
           {subtitle}

@@ -1,6 +1,6 @@
 // The one line of an event's payload that the timeline shows.
 
-import { cutText, type EventRecord, type Fields } from '#bridge';
+import { type EventRecord, type Fields, fitText } from '#bridge';
 
 const MAX_LENGTH = 120;
 
@@ -8,8 +8,7 @@ type Text = string | undefined;
 
 export function eventSubtitle({ type, payload }: Pick<EventRecord, 'type' | 'payload'>): Text {
   const subtitle = describe(type, payload);
-  if (!subtitle) return undefined;
-  return subtitle.length > MAX_LENGTH ? `${cutText(subtitle, MAX_LENGTH - 1)}…` : subtitle;
+  return subtitle ? fitText(subtitle, MAX_LENGTH) : undefined;
 }
 
 function describe(type: string, payload: Fields): Text {

@@ -1,7 +1,10 @@
 // Where an automation or a goal stands, in words.
 
 import type { Automation, Goal } from '#bridge';
-import { spentPercent } from '#ui/kit';
+import { formatSpan, spentPercent } from '#ui/kit';
+
+const MINUTE_MS = 60_000;
+const WEEK_MS = 7 * 1440 * MINUTE_MS;
 
 export interface AutomationDisplayState {
   label: string;
@@ -25,23 +28,14 @@ export function automationDisplayState(automation: Automation, now = Date.now())
 
 /** Rounded up to one unit: "59s", "2m", "47h", "4d". */
 export function compactDuration(ms: number): string {
-  const seconds = Math.max(0, Math.ceil(ms / 1000));
-  if (seconds < 60) return `${seconds}s`;
-  const minutes = Math.ceil(seconds / 60);
-  if (minutes < 60) return `${minutes}m`;
-  const hours = Math.ceil(minutes / 60);
-  return hours < 48 ? `${hours}h` : `${Math.ceil(hours / 24)}d`;
+  return formatSpan(Math.max(0, ms), Math.ceil, 48);
 }
 
 /** How long ago, rounded down. After a week it is the date and time. */
 export function formatWhen(at: number, now = Date.now()): string {
-  const minutes = Math.floor((now - at) / 60_000);
-  if (minutes < 1) return 'just now';
-  if (minutes < 60) return `${minutes}m ago`;
-  const hours = Math.floor(minutes / 60);
-  if (hours < 24) return `${hours}h ago`;
-  const days = Math.floor(hours / 24);
-  return days < 7 ? `${days}d ago` : new Date(at).toLocaleString();
+  const age = now - at;
+  if (age < MINUTE_MS) return 'just now';
+  return age < WEEK_MS ? `${formatSpan(age)} ago` : new Date(at).toLocaleString();
 }
 
 interface GoalDisplayState {

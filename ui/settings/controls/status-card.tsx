@@ -18,8 +18,12 @@ export function StatusCard({ title, tone, status, actions, children }: StatusCar
   return (
     <Card role="group" aria-label={title} className="stack" data-row>
       <div className="inline wrap">
-        <StatusDot tone={tone} />
-        <span className="label break">{title}</span>
+        <span className="inline">
+          <StatusDot tone={tone} />
+          <span className="label truncate" title={title}>
+            {title}
+          </span>
+        </span>
         {status && <span className="hint inline">{status}</span>}
         {actions && <div className="inline push">{actions}</div>}
       </div>

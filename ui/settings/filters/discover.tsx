@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
-import { Link, Segmented, SettingsSection, StateLine, Table } from '#ui/kit';
+import { formatCount, Link, Segmented, SettingsSection, StateLine, Table } from '#ui/kit';
 import styles from './filters.module.css';
-import { formatCount } from './format-count';
 import { useSnipStore } from './store';
 
 const WINDOWS = [7, 30, 90].map((days) => ({ value: String(days), label: `${days}d` }));
@@ -24,7 +23,9 @@ export function SnipDiscoverPanel() {
         />
       }
     >
-      {suggestions.length === 0 ? (
+      {!suggestions ? (
+        <StateLine state="loading">Loading…</StateLine>
+      ) : suggestions.length === 0 ? (
         <StateLine>No unfiltered commands in the last {sinceDays}d. Run some shell calls and check back.</StateLine>
       ) : (
         <Table>

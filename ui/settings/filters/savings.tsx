@@ -1,6 +1,5 @@
-import { classes, Progress, SettingsSection, StateLine, Table } from '#ui/kit';
+import { classes, formatCount, Progress, SettingsSection, StateLine, Table } from '#ui/kit';
 import styles from './filters.module.css';
-import { formatCount } from './format-count';
 import { useSnipStore } from './store';
 
 const NO_SAVINGS: number[] = Array(14).fill(0);
@@ -44,7 +43,7 @@ function Sparkline({ days }: { days: number[] }) {
 }
 
 export function TopFilters() {
-  const { stats, loading } = useSnipStore();
+  const stats = useSnipStore((store) => store.stats);
   return (
     <SettingsSection bare title="Top filters (by tokens saved)">
       {stats?.topByTokens.length ? (
@@ -71,17 +70,22 @@ export function TopFilters() {
           </tbody>
         </Table>
       ) : (
-        <StateLine>{loading ? 'Loading…' : 'No events yet. Run a few shell commands.'}</StateLine>
+        <EmptyLine>No events yet. Run a few shell commands.</EmptyLine>
       )}
     </SettingsSection>
   );
+}
+
+function EmptyLine({ children }: { children: string }) {
+  const loading = useSnipStore((store) => store.loading);
+  return loading ? <StateLine state="loading">Loading…</StateLine> : <StateLine>{children}</StateLine>;
 }
 
 export function RecentActivity() {
   const recent = useSnipStore((store) => store.recent);
   return (
     <SettingsSection bare title="Recent activity">
-      {recent.length === 0 && <StateLine>No recent activity.</StateLine>}
+      {recent.length === 0 && <EmptyLine>No recent activity.</EmptyLine>}
       {recent.map(({ filter, command, tokensBefore, tokensAfter }, index) => (
         <div key={index} className="inline">
           <span className="mono truncate grow" title={command}>

@@ -23,7 +23,18 @@ export function SnipSettings() {
       title="Snip"
       description="Shell-output token filter. Every successful tool call runs through a declarative YAML pipeline before reaching the model."
     >
-      {error && <Banner tone="error">{error}</Banner>}
+      {error && (
+        <Banner
+          tone="error"
+          actions={
+            <Button size="sm" variant="secondary" onClick={loadAll}>
+              Retry
+            </Button>
+          }
+        >
+          {error}
+        </Banner>
+      )}
       <SettingsSection>
         <SwitchRow
           label="Enabled"
@@ -58,26 +69,32 @@ function FilterLibrary() {
       title={`Filter library (${filters.length})`}
       actions={
         <>
-          <Button size="sm" onClick={openFilterDir}>
+          <Button size="sm" variant="secondary" onClick={openFilterDir}>
             Open user filter dir
           </Button>
-          <Button size="sm" busy={action.anyBusy} onClick={() => action.run('reload', reloadFilters)}>
+          <Button
+            size="sm"
+            variant="secondary"
+            busy={action.anyBusy}
+            onClick={() => action.run('reload', reloadFilters)}
+          >
             Reload
           </Button>
-          <Button size="sm" aria-expanded={shown} onClick={() => setShown(!shown)}>
+          <Button size="sm" variant="secondary" aria-expanded={shown} onClick={() => setShown(!shown)}>
             {shown ? 'Hide' : 'Show'}
           </Button>
         </>
       }
     >
-      {shown && filters.length === 0 && <StateLine>Loading…</StateLine>}
+      {shown && filters.length === 0 && <StateLine state="loading">Loading…</StateLine>}
       {shown && (
-        <ul className={classes('stack', styles.library)} data-gap="6" aria-label="Filters">
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it.
+        <ul className={classes('stack', styles.library)} data-gap="6" aria-label="Filters" tabIndex={0}>
           {filters.map(({ name, description, source, path, overriddenByUser }) => (
             <li key={path} className="inline">
               {source === 'user' ? <Badge tone="accent">user</Badge> : <Badge variant="outline">built-in</Badge>}
-              <span className="truncate grow" title={description}>
-                <span className="mono">{name}</span> <span className="hint">— {description}</span>
+              <span className="hint truncate grow" title={description}>
+                <span className={classes('mono', styles.name)}>{name}</span> — {description}
               </span>
               {overriddenByUser && <span className="caption">(overridden by user file)</span>}
             </li>

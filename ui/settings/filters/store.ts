@@ -9,7 +9,8 @@ interface SnipStore {
   stats: SnipStats | null;
   recent: SnipRecentEvent[];
   filters: SnipFilterListing[];
-  suggestions: SnipDiscoverySuggestion[];
+  /** Null until the first answer. */
+  suggestions: SnipDiscoverySuggestion[] | null;
   /** How far back the suggestions look. */
   sinceDays: number;
   loading: boolean;
@@ -33,7 +34,7 @@ export const useSnipStore = create<SnipStore>((set, get) => {
     stats: null,
     recent: [],
     filters: [],
-    suggestions: [],
+    suggestions: null,
     sinceDays: 7,
     loading: false,
     error: null,

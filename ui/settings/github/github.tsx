@@ -90,8 +90,12 @@ function AccountCard() {
       <div className={styles.avatar}>{avatarUrl ? <img src={avatarUrl} alt="" /> : <Icon icon={UserRound} />}</div>
       <div className={styles.account}>
         <div className="inline wrap">
-          <StatusDot tone={connected ? 'success' : reason ? 'warning' : 'muted'} />
-          <span className="label break">{account}</span>
+          <span className="inline">
+            <StatusDot tone={connected ? 'success' : reason ? 'warning' : 'muted'} />
+            <span className="label truncate" title={account}>
+              {account}
+            </span>
+          </span>
           {mode !== 'none' && <Badge>{MODE_LABELS[mode] ?? mode}</Badge>}
         </div>
         {scopes.length > 0 && <p className="caption break">scopes: {scopes.join(', ')}</p>}
@@ -106,7 +110,7 @@ function AccountCard() {
           {loadingStatus ? 'Refreshing…' : 'Refresh'}
         </Button>
         {connected && (
-          <Button size="sm" variant="secondary" tone="error" busy={action.anyBusy} onClick={disconnect}>
+          <Button size="sm" variant="danger" busy={action.anyBusy} onClick={disconnect}>
             Disconnect
           </Button>
         )}

@@ -91,7 +91,7 @@ export function HookEditor({ editor, onChange }: { editor: HookEditorState; onCh
             value={timeoutMs}
             onChange={(ms) => change({ timeoutMs: ms })}
           />
-          <span className="hint mono">{timeoutMs}</span>
+          <span className="hint">{timeoutMs}</span>
         </div>
       </div>
       {language === 'shell' && (
@@ -112,7 +112,7 @@ export function HookEditor({ editor, onChange }: { editor: HookEditorState; onCh
         </Button>
         {hookId && (
           <Button
-            tone="error"
+            variant="danger"
             onClick={() => action.run('delete', () => remove(hookId), `Delete hook "${label}"?`)}
             {...action.button('delete')}
           >

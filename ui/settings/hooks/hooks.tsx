@@ -69,7 +69,7 @@ export function HooksSettings() {
           bare
           title={`Hooks (${listed.length})`}
           actions={
-            <Button size="sm" onClick={() => open(emptyEditor(event))}>
+            <Button size="sm" variant="secondary" onClick={() => open(emptyEditor(event))}>
               + new
             </Button>
           }

@@ -1,6 +1,14 @@
 // Changes to the two settings that say where providers are. Each reports by toast, and answers whether it was written.
 
-import { CUSTOM_PROVIDER_ID_RE, FIXED_KEY_NAMES, isHttpUrl, isRecord, type ProviderKeyStatus } from '#bridge';
+import {
+  CUSTOM_PROVIDER_ID_RE,
+  FIXED_KEY_NAMES,
+  fieldsOf,
+  isHttpUrl,
+  isRecord,
+  listOf,
+  type ProviderKeyStatus,
+} from '#bridge';
 import { requestOrToast, toast } from '#ui/state';
 import { changeSettingsKey } from '../controls';
 import { GROUPED_IDS } from './provider-groups';
@@ -31,7 +39,7 @@ const NOT_AN_ADDRESS = 'Base URL must start with http:// or https://';
 export async function saveAddress({ id, label }: ProviderKeyStatus, typed: string): Promise<boolean> {
   const address = typed.trim().replace(/\/+$/, '');
   if (!isHttpUrl(address)) return refuse(NOT_AN_ADDRESS);
-  const change = (stored: unknown) => ({ ...overridesIn(stored), [id]: address });
+  const change = (stored: unknown) => ({ ...fieldsOf(stored), [id]: address });
   const written = await changeSettingsKey('providerBaseUrlOverrides', change, `Failed to save ${label} address`);
   if (written) toast.success(`${label} address saved`);
   return written;
@@ -46,8 +54,8 @@ export async function addEndpoint(typed: CustomProviderEntry): Promise<boolean> 
   if (!isHttpUrl(entry.baseURL)) return refuse(NOT_AN_ADDRESS);
 
   function append(stored: unknown) {
-    const taken = GROUPED_IDS.has(id) || FIXED_KEY_NAMES.includes(id) || entriesIn(stored).some(withId(id));
-    if (!taken) return [...entriesIn(stored), entry];
+    const taken = GROUPED_IDS.has(id) || FIXED_KEY_NAMES.includes(id) || listOf(stored).some(withId(id));
+    if (!taken) return [...listOf(stored), entry];
     toast.warning(`Provider id "${id}" already exists`);
   }
   const written = await changeSettingsKey('customProviders', append, 'Failed to save endpoint');
@@ -59,21 +67,21 @@ export async function addEndpoint(typed: CustomProviderEntry): Promise<boolean> 
 export async function removeEndpoint(id: string): Promise<void> {
   const failure = 'Failed to remove endpoint';
   if (!(await requestOrToast(window.api.settings.deleteProviderKey(id), failure)).success) return;
-  const drop = (stored: unknown) => entriesIn(stored).filter((entry) => !withId(id)(entry));
+  const drop = (stored: unknown) => listOf(stored).filter((entry) => !withId(id)(entry));
   if (await changeSettingsKey('customProviders', drop, failure)) toast.success(`${id} removed`);
 }
 
 /** What the user has set before is left alone. */
 export async function applyLocalEndpointPreset({ id, kind, label, baseURL }: LocalEndpointPreset): Promise<boolean> {
   function fillAddress(stored: unknown) {
-    const current = String(overridesIn(stored)[id] ?? '').trim();
-    if (current === '') return { ...overridesIn(stored), [id]: baseURL };
+    const current = String(fieldsOf(stored)[id] ?? '').trim();
+    if (current === '') return { ...fieldsOf(stored), [id]: baseURL };
     toast.info(
       current === baseURL ? `${label} preset already applied.` : `${label} already has a custom base URL; left as-is.`,
     );
   }
   function append(stored: unknown) {
-    if (!entriesIn(stored).some(withId(id))) return [...entriesIn(stored), { id, label, baseURL, requiresKey: false }];
+    if (!listOf(stored).some(withId(id))) return [...listOf(stored), { id, label, baseURL, requiresKey: false }];
     toast.info(`${label} endpoint already exists; left as-is.`);
   }
 
@@ -91,6 +99,4 @@ function refuse(reason: string): false {
   return false;
 }
 
-const overridesIn = (stored: unknown) => (isRecord(stored) ? stored : {});
-const entriesIn = (stored: unknown): unknown[] => (Array.isArray(stored) ? stored : []);
 const withId = (id: string) => (entry: unknown) => isRecord(entry) && entry.id === id;

@@ -51,7 +51,8 @@ export function KeyForm(props: KeyFormProps) {
       <div className="inline wrap">
         <Button
           type="submit"
-          variant="secondary"
+          size="sm"
+          variant="primary"
           aria-label={`Save key, ${label}`}
           {...action.button(saveAction, key !== '')}
         >
@@ -59,7 +60,8 @@ export function KeyForm(props: KeyFormProps) {
         </Button>
         {test}
         <Button
-          tone="error"
+          size="sm"
+          variant="danger"
           aria-label={`Delete, ${label}`}
           onClick={() => action.send(deleteAction, { ...deleting, after: reload })}
           {...action.button(deleteAction, hasKey)}

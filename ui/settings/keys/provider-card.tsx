@@ -59,6 +59,7 @@ export function ProviderCard({ provider, refresh }: ProviderProps) {
         reload={refresh}
         test={
           <Button
+            size="sm"
             variant="secondary"
             aria-label={`Test, ${label}`}
             onClick={test.run}
@@ -70,6 +71,7 @@ export function ProviderCard({ provider, refresh }: ProviderProps) {
       >
         {custom && (
           <Button
+            size="sm"
             className="push"
             aria-label={`Remove endpoint, ${label}`}
             onClick={remove}

@@ -77,7 +77,13 @@ function ScopeSection({ scope, label, description, policies, reload }: ScopeSect
       title={`${label} (${count})`}
       description={description}
       actions={
-        <Button size="sm" aria-label={`Clear all, ${label}`} {...action.button('clear', count > 0)} onClick={clear}>
+        <Button
+          size="sm"
+          variant="secondary"
+          aria-label={`Clear all, ${label}`}
+          {...action.button('clear', count > 0)}
+          onClick={clear}
+        >
           {action.isBusy('clear') ? 'Clearing…' : 'Clear all'}
         </Button>
       }

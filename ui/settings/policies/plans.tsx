@@ -85,7 +85,7 @@ function StateSection({ state, reload }: { state: PlanGoalStateEntry; reload(): 
         title={label}
         description={`${planSteps.length} step(s) · ${goals.length} goal(s)`}
         actions={
-          <Button size="sm" aria-label={`Clear, ${label}`} busy={action.anyBusy} onClick={clear}>
+          <Button size="sm" variant="secondary" aria-label={`Clear, ${label}`} busy={action.anyBusy} onClick={clear}>
             {action.anyBusy ? 'Clearing…' : 'Clear'}
           </Button>
         }

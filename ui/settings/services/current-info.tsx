@@ -141,10 +141,11 @@ function ProviderCard({ kind, stored, reload }: ProviderCardProps) {
           />
         )}
         <div className="inline wrap">
-          <Button type="submit" variant="secondary" aria-label={`Save, ${title}`} {...action.button('save')}>
+          <Button type="submit" size="sm" variant="secondary" aria-label={`Save, ${title}`} {...action.button('save')}>
             Save
           </Button>
           <Button
+            size="sm"
             variant="secondary"
             aria-label={`Test, ${title}`}
             onClick={test.run}
@@ -154,7 +155,8 @@ function ProviderCard({ kind, stored, reload }: ProviderCardProps) {
           </Button>
           {keyPage && (
             <Button
-              tone="error"
+              size="sm"
+              variant="danger"
               aria-label={`Delete key, ${title}`}
               onClick={() => action.run('delete', deleteKey, `Delete the stored ${kind} API key?`)}
               {...action.button('delete', hasKey)}
@@ -176,7 +178,7 @@ function SportsCard() {
     <StatusCard title="Sports" tone="success" status="TheSportsDB · no key required">
       <p className="hint">Sports lookups use the free TheSportsDB v1 endpoints. No configuration required.</p>
       <div className="inline">
-        <Button variant="secondary" aria-label="Test, Sports" busy={action.anyBusy} onClick={test.run}>
+        <Button size="sm" variant="secondary" aria-label="Test, Sports" busy={action.anyBusy} onClick={test.run}>
           Test
         </Button>
       </div>

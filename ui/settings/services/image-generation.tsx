@@ -143,10 +143,10 @@ export function ImageGenSettings() {
             onChange={(value) => setChosen({ ...chosen, size: value })}
           />
           <div className="inline">
-            <Button variant="secondary" onClick={saveDefaults} {...action.button('defaults')}>
+            <Button size="sm" variant="secondary" onClick={saveDefaults} {...action.button('defaults')}>
               Save defaults
             </Button>
-            <Button variant="secondary" onClick={test.run} {...action.button('test', hasKey)}>
+            <Button size="sm" variant="secondary" onClick={test.run} {...action.button('test', hasKey)}>
               Test
             </Button>
           </div>

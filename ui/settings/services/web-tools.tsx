@@ -51,7 +51,7 @@ export function WebToolsSettings() {
             <div className="inline wrap">
               <span className="label">Active provider</span>
               <code className="break">{state.provider}</code>
-              <Button variant="secondary" className="push" onClick={test.run} {...action.button('test')}>
+              <Button size="sm" variant="secondary" className="push" onClick={test.run} {...action.button('test')}>
                 {action.isBusy('test') ? 'Testing…' : 'Test active adapter'}
               </Button>
             </div>

@@ -49,7 +49,9 @@ export function PersistenceSettings() {
         }
       >
         <div className="stack">
-          <StatusRow label="Result">{lastCheckpoint ? checkpointText(lastCheckpoint) : 'no checkpoint yet'}</StatusRow>
+          <StatusRow label="Result">
+            {lastCheckpoint ? checkpointText(lastCheckpoint) : status && 'no checkpoint yet'}
+          </StatusRow>
           <StatusRow label="Duration">{lastCheckpoint && `${lastCheckpoint.durationMs} ms`}</StatusRow>
         </div>
       </SettingsSection>
@@ -64,7 +66,7 @@ export function PersistenceSettings() {
       >
         <div className="stack">
           <StatusRow label="Result" tone={lastIntegrity ? (lastIntegrity.ok ? 'success' : 'error') : undefined}>
-            {lastIntegrity?.result ?? 'never run'}
+            {lastIntegrity?.result ?? (status && 'never run')}
           </StatusRow>
           <StatusRow label="Ran at">{formatTimestamp(lastIntegrity?.ranAt)}</StatusRow>
           <StatusRow label="Duration">{lastIntegrity && `${lastIntegrity.durationMs} ms`}</StatusRow>
@@ -72,7 +74,7 @@ export function PersistenceSettings() {
       </SettingsSection>
 
       <SettingsSection
-        title={`Backups — ${status?.backupCount ?? 0} kept`}
+        title={`Backups — ${status?.backupCount ?? '…'} kept`}
         description="One backup is kept for each day. The next one of that day replaces it, also the automatic one after each start."
         actions={
           <ActionButton {...runs('Create backup', createBackup)} busyText="Backing up…">
@@ -83,7 +85,7 @@ export function PersistenceSettings() {
         <div className="stack">
           <StatusRow label="Backup directory">{status?.backupDir}</StatusRow>
           <StatusRow label="Latest backup">
-            {latestBackup ? `${latestBackup.name} (${formatBytes(latestBackup.bytes)})` : 'none'}
+            {latestBackup ? `${latestBackup.name} (${formatBytes(latestBackup.bytes)})` : status && 'none'}
           </StatusRow>
           <StatusRow label="Latest backup time">{formatTimestamp(latestBackup?.mtime)}</StatusRow>
         </div>
@@ -102,7 +104,7 @@ function checkpointText({ ok, pagesCheckpointed, pagesInWal }: CheckpointResult)
 function RestoreList({ storage, backups }: { storage: Storage; backups: BackupInfo[] }) {
   if (backups.length === 0) return null;
   return (
-    <Disclosure className="stack" label={`Restore from backup (${backups.length} available)`}>
+    <Disclosure className={`stack ${styles.restore}`} label={`Restore from backup (${backups.length} available)`}>
       {backups.map(({ path, name, bytes, mtime }) => (
         <div key={path} className="inline">
           <div className="grow">

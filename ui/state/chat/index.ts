@@ -3,13 +3,11 @@ export type { FollowUpOutcome } from './follow-ups';
 export { followUpText, replaceFollowUpText } from './input';
 export type { ArtifactActivity, RunPhase } from './record';
 export { roundOf } from './rounds';
-export { reportChatError, wasStored } from './send';
+export { wasStored } from './send';
 export { type ChatStore, useChatStore } from './store';
 export { isUnderWay, type ToolCallCard, type ToolCallStatus } from './tool-history';
 export {
   type ConversationFollowUpState,
-  EMPTY_CONVERSATION_FOLLOW_UP_STATE,
-  getConversationFollowUpState,
   moveQueuedFollowUp,
 } from './turn-state';
 export { onTurnSettled } from './turns';

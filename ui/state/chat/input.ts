@@ -26,7 +26,7 @@ function attachmentItems(attachment: ComposerAttachment): InputItem[] {
 }
 
 /** What the model is told of an attachment that is no image. It begins with an empty line. */
-export function attachmentBlock(attachment: ComposerAttachment): string {
+function attachmentBlock(attachment: ComposerAttachment): string {
   const { name, content, previewText, ragPhase, ragChunkCount } = attachment;
   switch (attachment.kind) {
     case 'text': {

@@ -1,5 +1,5 @@
 export { pickAndAttachFiles } from './actions';
-export { type AppCommand, shortcutHint, validateCommands } from './command';
+export { type AppCommand, shortcutHint } from './command';
 export { executeCommand } from './execute';
 export * from './registry';
 export * from './settings-index';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { APP_COMMANDS, commandById, searchSettings, settingsLeaf, shortcutHint, validateCommands } from '.';
-import { commandForPress } from './command';
+import { APP_COMMANDS, commandById, searchSettings, settingsLeaf, shortcutHint } from '.';
+import { commandForPress, validateCommands } from './command';
 
 test('no two commands share an id or a shortcut', () => {
   const menu = commandById('app.commands');

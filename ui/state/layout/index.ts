@@ -1,7 +1,6 @@
 export { openWorkspaceFile } from './open-file';
-export type { RightPanelConvState } from './panel-state';
 export { comparablePath, fileNameOf, joinWorkspacePath } from './paths';
-export { decodeFlag, decodeIds, decodeMap, decodeOneOf, type Persisted, persisted, STORAGE_KEYS } from './persisted';
+export { decodeFlag, decodeIds, persisted, STORAGE_KEYS } from './persisted';
 export { currentWorkspace } from './right-panel';
 export { CUSTOMIZE_COLUMNS, type CustomizeColumn, type SideChatSeed } from './state';
 export { useUiStore } from './store';
@@ -17,8 +16,6 @@ export { type RightPanelToolId, TOOL_IDS, TOOL_LABELS } from './tools';
 export {
   activeResource,
   EMPTY_WORKSPACE,
-  type ResourceKind,
-  resourceTool,
   type WorkspaceResource,
   type WorkspaceState,
   workspaceKey,

@@ -1,7 +1,7 @@
 import type { Fields } from '#bridge';
 
 /** How the right panel stands in one task. */
-export interface RightPanelConvState {
+interface RightPanelConvState {
   collapsed: boolean;
   /** The user has collapsed or expanded it, and from then on it no longer opens by itself. */
   chosenByUser: boolean;

@@ -48,7 +48,7 @@ const STORED = {
   activeShell: persisted(KEYS.activeShell, decodeOneOf(SHELL_KINDS), 'powershell'),
 };
 
-export type StoredLayout = { [Field in keyof typeof STORED]: ReturnType<(typeof STORED)[Field]['read']> };
+type StoredLayout = { [Field in keyof typeof STORED]: ReturnType<(typeof STORED)[Field]['read']> };
 
 const FIELDS = Object.entries(STORED) as [keyof StoredLayout, Persisted<unknown>][];
 

@@ -1,7 +1,6 @@
 import { File } from 'lucide-react';
-import { useRef, useState } from 'react';
 import type { MessageDocument } from '#bridge';
-import { Button, Card, ErrorBoundary, formatSize, MenuRow, PopoverMenu } from '#ui/kit';
+import { Button, Card, ErrorBoundary, formatSize, MenuRow, PopoverMenu, useMenu } from '#ui/kit';
 import { request, toast } from '#ui/state';
 import { download, openSandbox } from './actions';
 import { CardHeader } from './card-header';
@@ -24,15 +23,13 @@ export function DocumentCardRow({ documents }: { documents?: MessageDocument[] }
 function DocumentCard({ doc }: { doc: MessageDocument }) {
   const { id, name, artifactId } = doc;
   const route = routeArtifactType(doc);
-  const anchor = useRef<HTMLButtonElement>(null);
-  const [open, setOpen] = useState(false);
+  const menu = useMenu('bottom-end');
 
   async function openInArtifact() {
-    if (route && (await openSandbox(name, route, latestContent(doc)))) setOpen(false);
+    if (route && (await openSandbox(name, route, latestContent(doc)))) menu.close();
   }
 
   async function copy() {
-    setOpen(false);
     try {
       await navigator.clipboard.writeText(await latestContent(doc));
       toast.success(`Copied ${name}`);
@@ -42,7 +39,6 @@ function DocumentCard({ doc }: { doc: MessageDocument }) {
   }
 
   async function save() {
-    setOpen(false);
     try {
       download(name, doc.mimeType || 'text/plain', await latestContent(doc));
     } catch {
@@ -54,14 +50,7 @@ function DocumentCard({ doc }: { doc: MessageDocument }) {
   return (
     <Card density="compact" data-document-id={id}>
       <CardHeader icon={File} tint={documentTint(doc)} name={name} facts={facts}>
-        <Button
-          ref={anchor}
-          size="sm"
-          caret={open ? 'up' : 'down'}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={() => setOpen(!open)}
-        >
+        <Button {...menu.button} size="sm" caret={menu.popover.open ? 'up' : 'down'}>
           Open in
         </Button>
         {artifactId && (
@@ -70,15 +59,15 @@ function DocumentCard({ doc }: { doc: MessageDocument }) {
           </Button>
         )}
       </CardHeader>
-      <PopoverMenu open={open} onClose={() => setOpen(false)} anchorRef={anchor} align="bottom-end" ariaLabel="Open in">
+      <PopoverMenu {...menu.popover} ariaLabel="Open in">
         <MenuRow
           label="Artifact panel"
           detail={route ? undefined : 'Markdown / HTML / SVG only'}
           disabled={!route}
           onSelect={openInArtifact}
         />
-        <MenuRow label="Copy contents" onSelect={copy} />
-        <MenuRow label="Download…" onSelect={save} />
+        <MenuRow label="Copy contents" onSelect={menu.closeAnd(copy)} />
+        <MenuRow label="Download…" onSelect={menu.closeAnd(save)} />
       </PopoverMenu>
     </Card>
   );

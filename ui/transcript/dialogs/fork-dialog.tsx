@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { Message } from '#bridge';
-import { Button, Checkbox, Dialog, Select } from '#ui/kit';
+import { Checkbox, FormDialog, Select } from '#ui/kit';
 import { useChatStore } from '#ui/state';
 
 /** Stays mounted while it is closed, and so keeps the user's choices. */
@@ -20,22 +20,14 @@ export function ForkDialog({ message, open, onClose }: { message: Message; open:
   }
 
   return (
-    <Dialog
+    <FormDialog
       title="Fork from message"
       width={360}
-      onClose={busy ? undefined : onClose}
-      closeOnBackdrop={false}
+      submitText="Create"
+      busy={busy}
       onSubmit={create}
-      footer={
-        <>
-          <Button variant="secondary" onClick={onClose}>
-            Cancel
-          </Button>
-          <Button variant="primary" type="submit" busy={busy}>
-            Create
-          </Button>
-        </>
-      }
+      onClose={onClose}
+      closeOnBackdrop={false}
     >
       <Select<typeof seedKind>
         label="Seed"
@@ -57,6 +49,6 @@ export function ForkDialog({ message, open, onClose }: { message: Message; open:
         ]}
       />
       <Checkbox label="Include attached sources" checked={includeRagAttachments} onChange={setIncludeRagAttachments} />
-    </Dialog>
+    </FormDialog>
   );
 }

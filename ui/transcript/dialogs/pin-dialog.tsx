@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { Message } from '#bridge';
-import { Button, Dialog, TextArea, TextField } from '#ui/kit';
+import { FormDialog, TextArea, TextField } from '#ui/kit';
 import { request, toast } from '#ui/state';
 
 /** Stays mounted while it is closed, and so keeps what the user has typed. */
@@ -29,22 +29,15 @@ export function PinDialog({ message, open, onClose }: { message: Message; open: 
   }
 
   return (
-    <Dialog
+    <FormDialog
       title="Pin as memory chapter"
       width={360}
-      onClose={busy ? undefined : onClose}
-      closeOnBackdrop={false}
+      submitText={busy ? 'Pinning…' : 'Pin chapter'}
+      canSubmit={title.trim() !== ''}
+      busy={busy}
       onSubmit={pin}
-      footer={
-        <>
-          <Button variant="secondary" disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button variant="primary" type="submit" busy={busy} disabled={!title.trim()}>
-            {busy ? 'Pinning…' : 'Pin chapter'}
-          </Button>
-        </>
-      }
+      onClose={onClose}
+      closeOnBackdrop={false}
     >
       <TextField
         label="Title"
@@ -62,6 +55,6 @@ export function PinDialog({ message, open, onClose }: { message: Message; open: 
         value={summary}
         onChange={setSummary}
       />
-    </Dialog>
+    </FormDialog>
   );
 }

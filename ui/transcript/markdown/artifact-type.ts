@@ -1,4 +1,4 @@
-export type CodeArtifactType = 'html' | 'svg' | 'mermaid' | 'jsx';
+type CodeArtifactType = 'html' | 'svg' | 'mermaid' | 'jsx';
 
 const ARTIFACT_LANGUAGES = new Map<string, CodeArtifactType>([
   ['html', 'html'],

@@ -5,7 +5,7 @@ export interface FileTarget {
   line?: number;
 }
 
-export type AutolinkSegment = { kind: 'text'; value: string } | ({ kind: 'link'; raw: string } & FileTarget);
+type AutolinkSegment = { kind: 'text'; value: string } | ({ kind: 'link'; raw: string } & FileTarget);
 
 const EXTENSIONS = 'ts tsx js jsx mjs cjs md mdx json yaml yml toml css scss html sh py rs go java rb sql'.split(' ');
 const PATH_LINE_RE = new RegExp(

@@ -1,7 +1,7 @@
 import { cutText } from '#bridge';
 import type { ColouredSpan, HighlightJob } from './highlighter.worker';
 
-export interface Highlighted extends HighlightJob {
+interface Highlighted extends HighlightJob {
   spans: ColouredSpan[];
 }
 

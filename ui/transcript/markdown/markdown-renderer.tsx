@@ -118,6 +118,8 @@ const COMPONENTS: Components = {
   blockquote: withFileRefs('blockquote'),
   pre: Preformatted,
   table: ({ children }) => <Table>{children}</Table>,
+  // The box of a task list.
+  input: ({ node: _, ...box }) => <input aria-label={box.checked ? 'Done' : 'To do'} {...box} />,
   a: ({ node: _, ...link }) => <MarkdownLink {...link} />,
   // Loading a picture would tell its host whatever the model wrote into the address.
   img: ({ src, alt }) => (

@@ -1,7 +1,7 @@
 // A streaming answer changes on every frame, and parsing a long one takes many frames. Cut into blocks, only the last
 // one changes. The cuts need not be perfect: a finished answer keeps them only where they cannot change its meaning.
 
-export interface StreamedBlock {
+interface StreamedBlock {
   /** Where the block begins in the answer. */
   start: number;
   text: string;

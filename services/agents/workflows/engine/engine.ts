@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
 import { availableParallelism } from 'node:os';
 import type { InlineWorkflowInput, WorkflowMeta } from '#bridge';
-import { asString, clampInteger, errorMessage, isRecord, MAX_TIMER_MS } from '#services/base';
+import { asString, clampInteger, errorMessage, fieldsOf, isRecord, MAX_TIMER_MS } from '#services/base';
 import { runScript } from '#services/tools';
 import { type ModelTier, makeBudgetTracker } from '../script/budget';
 import { hashOpts, journalPathFor, readAgentRecords } from '../script/journal';
@@ -139,7 +139,7 @@ function closeJournal(run: Run, type: 'finished' | 'errored' | 'aborted', payloa
 
 async function runNested(parent: Run, call: unknown): Promise<unknown> {
   if (parent.parent) throw new Error('workflow(): nesting is one level only');
-  const { reference, args } = isRecord(call) ? call : {};
+  const { reference, args } = fieldsOf(call);
   const scriptPath = isRecord(reference) && asString(reference.scriptPath);
   const name = scriptPath ? `scriptPath:${scriptPath}` : asString(reference);
   if (!name) throw new Error('workflow(): name or {scriptPath} required');

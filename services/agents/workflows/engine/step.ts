@@ -1,6 +1,6 @@
 // One call of `agent` in a script: a sub-agent's answer, or the one that the resumed run got for the same call.
 
-import { asString, errorMessage, isRecord, parseJson, sha256Hex } from '#services/base';
+import { asString, errorMessage, fieldsOf, isRecord, parseJson, sha256Hex } from '#services/base';
 import { type ForkAgentOptions, forkAgent } from '../../subagents/fork';
 import { resolveModelId, tierOfModel } from '../script/budget';
 import { type AgentRecord, hashOpts } from '../script/journal';
@@ -52,7 +52,7 @@ function admit(run: Run): void {
 function describeStep(run: Run, prompt: unknown, given: unknown): Step {
   const seq = run.nextSeq++;
   if (typeof prompt !== 'string') throw new Error('agent(prompt): prompt must be a string');
-  const options = isRecord(given) ? given : {};
+  const options = fieldsOf(given);
   const agentType = asString(options.agentType) ?? 'general';
   const label = asString(options.label) ?? agentType;
   const names = { agentType, label, phase: asString(options.phase) ?? run.phase };

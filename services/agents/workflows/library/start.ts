@@ -1,7 +1,7 @@
 // Joins a run to the rest of the program: the models, the window, the library, the memories and the user.
 
 import { isMemoryType, type MemoryFilter, type MemoryWriteInput, workflows } from '#bridge';
-import { isRecord, push, requiredText, trimmedText } from '#services/base';
+import { fieldsOf, isRecord, push, requiredText, trimmedText } from '#services/base';
 import { deleteMemoryFile, listMemoryFiles, writeMemoryFile } from '#services/conversations';
 import { type ApiMessage, chatOnce, getActiveModel } from '#services/providers';
 import { getAskUserRuntime } from '#services/tools';
@@ -52,7 +52,7 @@ async function loadNamedWorkflow(name: string): Promise<string> {
 }
 
 function parseMemoryFilter(filter: unknown): MemoryFilter {
-  const { type, projectSlug } = isRecord(filter) ? filter : {};
+  const { type, projectSlug } = fieldsOf(filter);
   return { type: isMemoryType(type) ? type : undefined, projectSlug: trimmedText(projectSlug) || undefined };
 }
 

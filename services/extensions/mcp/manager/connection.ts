@@ -1,7 +1,7 @@
 // The life of one server's connection: attempts, losses and restarts, and the close. A close takes the connection
 // out of the record before it waits for anything, so whatever follows it starts from a clean record.
 
-import { errorMessage, isRecord, untilAborted, withinLimit } from '#services/base';
+import { errorMessage, fieldsOf, untilAborted, withinLimit } from '#services/base';
 import { PlaintextConsentRequiredError } from '#services/settings';
 import { missingApproval } from '../config/approvals';
 import { hasGoogleToken, refreshGoogleTokenIfDue } from '../sign-in/google-token';
@@ -154,7 +154,7 @@ function watchConnection(server: McpServerState, client: McpClient, signal: Abor
 /** The library keeps the HTTP status, and Node the reason of a failed fetch, out of the message. */
 function describeFailure(error: unknown): string {
   const message = errorMessage(error);
-  const { code, cause } = isRecord(error) ? error : {};
+  const { code, cause } = fieldsOf(error);
   if (typeof code === 'number' && code >= 400) return redactMcpAuthError(`HTTP ${code}: ${message}`);
   return redactMcpAuthError(cause instanceof Error && cause.message ? `${message}: ${cause.message}` : message);
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Fields } from '#bridge';
-import { asString, cutText, errorMessage, isRecord } from '#services/base';
+import { asString, cutText, errorMessage, fieldsOf, isRecord } from '#services/base';
 import { trace } from '#services/db';
 import { boundedJsonPreview } from '#services/event-log';
 import { readMcpCallTimeoutMs, requireConnected, withinCallTimeout } from './requests';
@@ -79,7 +79,7 @@ async function traced(serverId: string, toolName: string, args: Fields, send: ()
     trace('mcp.callTool.complete', { ...call, durationMs: Date.now() - startedAt, isError: Boolean(result.isError) });
     return result;
   } catch (error) {
-    const { name, code } = isRecord(error) ? error : {};
+    const { name, code } = fieldsOf(error);
     trace('mcp.callTool.error', {
       ...call,
       durationMs: Date.now() - startedAt,

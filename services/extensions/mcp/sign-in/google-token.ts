@@ -1,7 +1,7 @@
 // The user's Google tokens, which all servers with the auth "google-oauth" share.
 
 import { perRun } from '#platform';
-import { asPositiveInt, asString, errorMessage, isRecord, parseJson } from '#services/base';
+import { asPositiveInt, asString, errorMessage, fieldsOf, parseJson } from '#services/base';
 import { getKey, setKey } from '#services/settings';
 
 const TOKEN_ENDPOINT = 'https://oauth2.googleapis.com/token';
@@ -55,7 +55,7 @@ export function requestGoogleTokens(form: Record<string, string>): Promise<Respo
 /** An answer without a refresh token leaves the stored one in place. */
 export async function storeGoogleTokens(response: Response): Promise<void> {
   const answer = parseJson(await response.text());
-  const { access_token, refresh_token, expires_in } = isRecord(answer) ? answer : {};
+  const { access_token, refresh_token, expires_in } = fieldsOf(answer);
   const [accessToken, refreshToken] = [asString(access_token), asString(refresh_token)];
   if (!accessToken) throw new Error('Google answered without an access token');
   setKey('google-access-token', accessToken);

@@ -28,7 +28,7 @@ interface Answer {
   body?: unknown;
 }
 
-export interface ReceivedRequest {
+interface ReceivedRequest {
   /** Such as "GET /api/user/repos?page=1". */
   line: string;
   authorization?: string;

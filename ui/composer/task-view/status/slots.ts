@@ -1,7 +1,6 @@
 import type { StatusLineSlot } from '#bridge';
-import type { Tone } from '#ui/kit';
+import { formatCount, type Tone } from '#ui/kit';
 import { useUiStore } from '#ui/state';
-import { formatTokens } from './stream-figures';
 import type { StatusFacts } from './use-status-facts';
 
 export interface Chip {
@@ -71,7 +70,7 @@ export const SLOTS: Record<StatusLineSlot, (facts: StatusFacts) => Chip | null> 
   snip({ savedToday }) {
     if (!savedToday) return null;
     return {
-      values: { saved: formatTokens(savedToday, 1) },
+      values: { saved: formatCount(savedToday) },
       tooltip: `${savedToday} tokens saved by snip today — click to open Snip dashboard`,
       tone: 'success',
       onClick: () => useUiStore.getState().openSettings('snip'),

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { MessageRole, StreamVitals } from '#bridge';
-import { classes, formatElapsed, StatusDot, type Tone, useNow } from '#ui/kit';
+import { classes, formatCount, formatElapsed, StatusDot, type Tone, useNow } from '#ui/kit';
 import { useChatStore } from '#ui/state';
 import styles from './status.module.css';
 
@@ -56,18 +56,13 @@ export function TokenTicker() {
   if (total === 0) return null;
   return (
     <p className={classes(styles.figures, 'push')}>
-      <span title="Estimated user input tokens this conversation">↑ {formatTokens(stored.input)}</span>
-      <span title="Estimated assistant output tokens this conversation">↓ {formatTokens(output)}</span>·
-      <span title="Estimated total tokens this conversation">Σ {formatTokens(total)} tokens</span>
+      <span title="Estimated user input tokens this conversation">↑ {formatCount(stored.input, 2)}</span>
+      <span title="Estimated assistant output tokens this conversation">↓ {formatCount(output, 2)}</span>·
+      <span title="Estimated total tokens this conversation">Σ {formatCount(total, 2)} tokens</span>
     </p>
   );
 }
 
 function estimateTokens(text: string): number {
   return text ? Math.max(1, Math.round(text.length / 4)) : 0;
-}
-
-export function formatTokens(count: number, millionDigits = 2): string {
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(millionDigits)}M`;
-  return count >= 1000 ? `${(count / 1000).toFixed(1)}k` : String(count);
 }

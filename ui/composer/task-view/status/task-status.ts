@@ -2,7 +2,7 @@ import type { TurnOutcome } from '#bridge';
 import type { Tone } from '#ui/kit';
 import type { ConversationFollowUpState, RunPhase } from '#ui/state';
 
-export interface TaskStatus {
+interface TaskStatus {
   label: string;
   tone: Tone;
 }
