@@ -104,6 +104,8 @@ async function workInLongTask(): Promise<void> {
   }, `[data-message-id="message-${MESSAGES}"]`);
   await page.getByTitle('The long task', { exact: true }).first().click();
   figure('switch to a task of 5,000 messages, newest rows', await switched, 'ms', 'aim: 300');
+  // The older rows follow in pieces.
+  await page.locator('[data-message-id="message-1"]').waitFor({ state: 'attached', timeout: 120_000 });
 
   const end = hold();
   provider.script({ steps: [...Array.from({ length: 20_000 }, () => 'word '), end], paceMs: 5 });
@@ -155,8 +157,10 @@ async function workAllDay(): Promise<void> {
 
   const memory = () =>
     view.inBackEnd(() => {
-      const { rss, heapUsed } = process.memoryUsage();
-      return { rss: rss / 1e6, heapUsed: heapUsed / 1e6 };
+      const rss = process.memoryUsage.rss() / 1e6;
+      process.getBuiltinModule('node:v8').setFlagsFromString('--expose-gc');
+      process.getBuiltinModule('node:vm').runInNewContext('gc')();
+      return { rss, heapUsed: process.memoryUsage().heapUsed / 1e6 };
     });
   const before = await memory();
   let turns = 0;
@@ -170,7 +174,7 @@ async function workAllDay(): Promise<void> {
   const after = await memory();
   const name = `${TURNS} turns with tools, ${TASKS} at once`;
   figure(`${name}, longest pause`, pause, 'ms', 'aim: 50');
-  const heap = `aim: 50; its JavaScript heap ${round(after.heapUsed - before.heapUsed)}`;
+  const heap = `aim: 50; of live JavaScript objects ${round(after.heapUsed - before.heapUsed)}`;
   figure(`${name}, growth of the back end`, after.rss - before.rss, 'MB', heap);
   await view.stop();
   await provider.close();

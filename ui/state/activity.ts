@@ -70,7 +70,9 @@ export const useActivityStore = create<ActivityStore>((set, get) => {
       }
       for (const row of answer.data) rows.set(row.id, row);
     }
-    set({ [list]: [...rows.values()] });
+    // Most refreshes find nothing new, and then no view need be drawn again.
+    const fresh = [...rows.values()];
+    if (JSON.stringify(fresh) !== JSON.stringify(get()[list])) set({ [list]: fresh });
   }
 
   return {
@@ -84,7 +86,7 @@ export const useActivityStore = create<ActivityStore>((set, get) => {
     collapsed: stored.collapsed.read(),
 
     async refresh() {
-      set({ error: null });
+      if (get().error) set({ error: null });
       const { refreshAgents, refreshAutomations, refreshWakeups, refreshHooks } = get();
       await Promise.all([refreshAgents(), refreshAutomations(), refreshWakeups(), refreshHooks()]);
     },

@@ -107,8 +107,7 @@ export function listRuns(filter: AgentRunFilter = {}): AgentRun[] {
   if (statuses) conditions.push('status IN (SELECT value FROM json_each(@statuses))');
   const sql = `${SELECT_SQL} WHERE ${conditions.join(' AND ') || 'true'} ORDER BY started_at DESC, rowid DESC LIMIT @limit`;
   const values = { background: filter.background ? 1 : 0, statuses: JSON.stringify(statuses), limit: limit ?? -1 };
-  return db
-    .prepare<object, AgentRunRow>(sql)
+  return prepared<[object], AgentRunRow>(db, sql)
     .all({ ...filter, ...values })
     .map(rowToRun);
 }

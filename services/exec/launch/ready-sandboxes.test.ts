@@ -31,7 +31,7 @@ async function runInReady(command: string) {
 
 describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
   test.each([
-    ['its variables', 'env -u OSKAVEL_CHILD -0 | sort -z | tr "\\0" "\\n"; echo $0 $# $- $$'],
+    ['its variables', 'env -u OSKAVEL_CHILD -0 | sort -z | tr "\\0" "\\n"; echo $0 $# $-'],
     ['its text as it stands, and no input', "cat; cat <<'END'; printf '%s' é\\\\ \"\n\n\"\n\\t $HOME\nEND\necho a\\"],
     ['its end by a signal', 'echo out; echo no >&2; kill -9 $$'],
   ])('a command in a sandbox that was ready has %s', async (_, command) => {

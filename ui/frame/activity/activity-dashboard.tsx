@@ -18,8 +18,13 @@ export function ActivityDashboard({ className }: { className?: string }) {
     const { refresh } = useActivityStore.getState();
     void refresh();
     void useHooksStore.getState().load();
-    const timer = setInterval(refresh, REFRESH_INTERVAL_MS);
-    return () => clearInterval(timer);
+    const refreshInSight = () => document.hidden || void refresh();
+    const timer = setInterval(refreshInSight, REFRESH_INTERVAL_MS);
+    document.addEventListener('visibilitychange', refreshInSight);
+    return () => {
+      clearInterval(timer);
+      document.removeEventListener('visibilitychange', refreshInSight);
+    };
   }, []);
 
   return (
