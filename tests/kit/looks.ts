@@ -1,5 +1,5 @@
-// Holds every view of the real interface against the same rules, in both modes and at two sizes. The pictures land in
-// dist/screenshots/, to be looked at beside each other.
+// Holds every view of the real interface against the same rules: dark in a wide window and light in a narrow one. With
+// OSKAVEL_PICTURES=1 both are looked at in both modes, and pictures land in dist/screenshots/.
 
 import axe from 'axe-core';
 import { expect, vi } from 'vitest';
@@ -10,7 +10,7 @@ export const WIDE = { width: 1440, height: 900 };
 /** Here the sidebar and the right panel are drawers. */
 export const NARROW = { width: 800, height: 600 };
 export const BOTH = [WIDE, NARROW];
-const MODES = ['dark', 'light'] as const;
+const WITH_PICTURES = process.env.OSKAVEL_PICTURES === '1';
 /** Chromium lets the keyboard focus whatever scrolls. */
 const RULES = { 'scrollable-region-focusable': { enabled: false } };
 
@@ -39,11 +39,11 @@ export function lookThrough(view: View<typeof import('../looks/interface.test-pa
     for (const size of sizes) {
       await page.setViewportSize(size);
       await prepare?.();
-      for (const mode of MODES) {
+      for (const mode of modesAt(size)) {
         await paint(mode);
         for (const fault of await accessibilityFaults()) blame(fault, `${mode} ${size.width}`);
         // By now diagrams have their new colours too.
-        await view.screenshot(`${name}-${mode}-${size.width}`);
+        if (WITH_PICTURES) await view.screenshot(`${name}-${mode}-${size.width}`);
       }
       if (await page.evaluate(() => document.documentElement.scrollWidth > innerWidth)) {
         blame('The page scrolls sideways', `${size.width}`);
@@ -71,6 +71,11 @@ export function lookThrough(view: View<typeof import('../looks/interface.test-pa
         .flatMap(({ id, nodes }) => nodes.map(({ target, failureSummary }) => `${id}: ${target} ${failureSummary}`));
     }, RULES);
   }
+}
+
+function modesAt(size: typeof WIDE): ('dark' | 'light')[] {
+  if (WITH_PICTURES) return ['dark', 'light'];
+  return [size === NARROW ? 'light' : 'dark'];
 }
 
 declare global {

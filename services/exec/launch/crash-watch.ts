@@ -18,7 +18,8 @@ exec 2>/dev/null
 # Ours may name a folder that commands can write to.
 PATH=/usr/bin:/bin
 while read -r line; do last=$line; done
-[ "$last" = ${NO_MARK} ] && exit
+# An empty mark would stand for the processes of every other run too.
+case $last in '' | ${NO_MARK}) exit ;; esac
 leaders=" $last "
 
 # What follows the program's name: state, parent, group and session.
