@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameWithRetry } from './atomic-file';
 
 /** Installs built-in files for the user. A file that is there already may hold the user's edits, and stays. */
 export function copyMissingTree(source: string, target: string, logTag: string): void {
@@ -13,7 +14,7 @@ export function copyMissingTree(source: string, target: string, logTag: string):
       const draft = `${target}.tmp`;
       // Written anew with the owner's write permission: a copy of a read-only resource could not be edited.
       writeFileSync(draft, readFileSync(source), { mode: entry.mode | 0o200 });
-      renameSync(draft, target);
+      renameWithRetry(draft, target);
     } catch (error) {
       console.error(`${logTag} failed to copy ${source}:`, error);
     }
