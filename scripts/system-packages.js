@@ -19,6 +19,7 @@ export const TO_TEST = {
   git: 'git',
   zsh: 'zsh',
   less: 'less',
+  'chromium-headless-shell': 'chromium-headless-shell',
   xvfb: 'Xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',

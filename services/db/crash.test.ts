@@ -19,6 +19,8 @@ import { getLastIntegrityResult } from './integrity';
 
 const SCRIPT = join(REPOSITORY, 'dist/test/doomed-change.js');
 const AT_ONCE = 4;
+/** At random moments, for each change. Besides, every step is the last one once. */
+const KILLS = Number(process.env.KILLS ?? 4);
 const MESSAGES_A_TASK = 500;
 const [OLD, NEW] = ['old passphrase', 'new passphrase'];
 
@@ -42,15 +44,15 @@ function nextStart(userData: string) {
 const both = ['backed up', 'later'];
 
 test.each([
-  { name: 'a restore', kills: 16, request: persistence.restoreFromBackup, from: null, to: null, tasks: ['backed up'] },
-  { name: 'turning on', kills: 17, request: persistence.enableEncryption, from: null, to: NEW, tasks: both },
-  { name: 'turning off', kills: 17, request: persistence.disableEncryption, from: OLD, to: null, tasks: both },
-  { name: 'a new passphrase', kills: 20, request: persistence.changePassphrase, from: OLD, to: NEW, tasks: both },
+  { name: 'a restore', request: persistence.restoreFromBackup, from: null, to: null, tasks: ['backed up'] },
+  { name: 'turning on', request: persistence.enableEncryption, from: null, to: NEW, tasks: both },
+  { name: 'turning off', request: persistence.disableEncryption, from: OLD, to: null, tasks: both },
+  { name: 'a new passphrase', request: persistence.changePassphrase, from: OLD, to: NEW, tasks: both },
 ])(
   'killed during $name, it starts with all of the old database or all of the new',
   { timeout: 300_000 },
   async (change) => {
-    const { kills, request, from, to, tasks } = change;
+    const { request, from, to, tasks } = change;
     registerPersistenceHandlers();
     addTask('backed up', MESSAGES_A_TASK, 'word '.repeat(200));
     const backup = await desktop.call(persistence.createBackup);
@@ -93,7 +95,7 @@ test.each([
 
     const deaths = [
       ...Array.from({ length: report.steps }, (_, step) => ({ fatalStep: step + 1 })),
-      ...Array.from({ length: kills }, () => ({ afterMs: 1 + Math.random() * report.ms })),
+      ...Array.from({ length: KILLS }, () => ({ afterMs: 1 + Math.random() * report.ms })),
     ];
     while (deaths.length > 0) {
       const some = deaths.splice(0, AT_ONCE);

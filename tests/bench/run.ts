@@ -3,10 +3,14 @@
 import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { findBrowser } from '../../platform/find-browser.js';
 
 const SUFFIX = '.bench.ts';
 /** Only ends a benchmark that hangs. */
 const TIME_LIMIT_MS = 15 * 60_000;
+
+// Figures are those of a user's browser.
+process.env.OSKAVEL_BROWSER ??= findBrowser();
 
 const all = readdirSync(import.meta.dirname)
   .filter((file) => file.endsWith(SUFFIX))

@@ -1,7 +1,7 @@
 // Runs the built program (`node scripts/build.js`) and drives its page in headless Chromium. Benchmarks use this
 // too, so it knows nothing of the test runner: tests take `launchProgram` of `#tests/running`, which cleans up.
 
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Browser, chromium, type LaunchOptions, type Page } from 'playwright-core';
 import { exposed, type IpcResult, isDeclaration, type Namespace, type PushedEvent, type Request } from '#bridge';
@@ -19,6 +19,12 @@ const UNWANTED_FEATURES = [
   ...['AvoidUnnecessaryBeforeUnloadCheckSync', 'DestroyProfileOnBrowserClose', 'PaintHolding', 'HttpsUpgrades'],
   ...['HttpsFirstBalancedModeAutoEnable', 'ThirdPartyStoragePartitioning', 'MediaRouter', 'OptimizationHints'],
 ];
+
+/**
+ * Debian's Chromium without windows of its own does the same with three quarters of the work. No page of a test lives
+ * long enough to earn back what its optimising compilers cost.
+ */
+const FRUGAL = { executablePath: '/usr/bin/chromium-headless-shell', args: ['--js-flags=--no-opt --no-maglev'] };
 
 /** Selects the interface's frame, which stands once the start-up gate has passed. */
 export const FRAME = '[data-frame]';
@@ -46,9 +52,11 @@ export async function startProgram(options: BackEndOptions = {}) {
   }
 }
 
-export function launchHeadless(options?: LaunchOptions): Promise<Browser> {
-  const args = ['--disable-gpu', `--disable-features=${UNWANTED_FEATURES}`, ...(options?.args ?? [])];
-  return chromium.launch({ executablePath: findBrowser(), ...options, args });
+export function launchHeadless(options?: Omit<LaunchOptions, 'args'>): Promise<Browser> {
+  const isFrugal = !process.env.OSKAVEL_BROWSER && existsSync(FRUGAL.executablePath);
+  const { executablePath, args } = isFrugal ? FRUGAL : { executablePath: findBrowser(), args: [] };
+  const allArgs = ['--disable-gpu', `--disable-features=${UNWANTED_FEATURES}`, ...args];
+  return chromium.launch({ executablePath, args: allArgs, ...options });
 }
 
 /** Opens the address in a fresh browser profile, and records every event from the page's first moment. */

@@ -2,11 +2,12 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import type { Page } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { artifact } from '#bridge';
 import { type drive, keylessUserData } from '#tests/program';
 import { killAfterTest, launchProgram } from '#tests/running';
 import { startDisplay, startWindowed } from '#tests/windowed';
+import { findBrowser } from '../../platform/find-browser.js';
 
 /** Notes every connection and datagram that reaches it, whether or not a request follows. */
 async function startOutside() {
@@ -114,6 +115,8 @@ async function expectBothConfined({ page, call }: ReturnType<typeof drive>): Pro
 }
 
 test('an artifact reaches nothing in the address mode', async () => {
+  // Of Chromium's two programs, the one for tests allows notifications without asking.
+  vi.stubEnv('OSKAVEL_BROWSER', findBrowser());
   await expectBothConfined(await launchProgram({ userData: keylessUserData() }));
 });
 

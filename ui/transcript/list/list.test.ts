@@ -207,16 +207,18 @@ describe('messages', () => {
 
   test('a vote replaces the other, and a second click takes it back', async () => {
     await open(await newTask(['Ask', 'The answer']));
-    const votes = [];
-    for (const name of ['Good response', 'Bad response', 'Bad response']) {
+    const pressed = () =>
+      transcript()
+        .getByRole('button', { pressed: true })
+        .evaluateAll((all) => all.map((one) => one.ariaLabel));
+    for (const [name, votes] of [
+      ['Good response', ['Good response']],
+      ['Bad response', ['Bad response']],
+      ['Bad response', []],
+    ] as const) {
       await button(name).click();
-      votes.push(
-        await transcript()
-          .getByRole('button', { pressed: true })
-          .evaluateAll((all) => all.map((one) => one.ariaLabel)),
-      );
+      await expect.poll(pressed).toEqual(votes);
     }
-    expect(votes).toEqual([['Good response'], ['Bad response'], []]);
   });
 
   test('a selection across messages holds only what was said', async () => {
