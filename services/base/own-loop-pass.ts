@@ -8,6 +8,10 @@ const queue = perRun(() => ({ last: Promise.resolve() }));
  * would otherwise run in one stretch, during which no request is answered.
  */
 export function ownLoopPass(): Promise<void> {
-  queue().last = queue().last.then(() => setImmediate());
+  queue().last = queue().last.then(async () => {
+    // The first of the two can still run in the pass that has brought the caller here.
+    await setImmediate();
+    await setImmediate();
+  });
   return queue().last;
 }

@@ -18,6 +18,7 @@ export function serveBrowserView(link: Link): void {
   root.append(element('style', {}, STYLES), canvas, keyboard);
   const questions = createQuestions(root, keyboard);
   let showings = 0;
+  let lastDrawn: Promise<unknown> | undefined;
 
   forwardPointer(link, canvas, keyboard);
   forwardKeys(link, keyboard);
@@ -35,10 +36,11 @@ export function serveBrowserView(link: Link): void {
   link.answer(calls.drawFrame, async (jpeg) => {
     const showing = showings;
     const picture = await createImageBitmap(new Blob([jpeg as Uint8Array<ArrayBuffer>]));
+    // A window out of sight has no animation frames, and so is sent no more pictures.
+    await lastDrawn;
     if (showing === showings) paint(canvas, picture);
     picture.close();
-    // A window out of sight has no animation frames, and so is sent no more pictures.
-    await new Promise(requestAnimationFrame);
+    lastDrawn = new Promise(requestAnimationFrame);
   });
 }
 

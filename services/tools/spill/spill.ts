@@ -3,10 +3,11 @@
 
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { cutText, errorMessage, userDataPath, writeFileAtomic } from '#services/base';
 import { readSetting } from '#services/settings';
 
+const FOLDER = 'tool-results';
 const HEAD_CHARS = 2048;
 const TAIL_CHARS = 1024;
 
@@ -31,7 +32,7 @@ interface SpillOutcome {
 }
 
 export function spillDir(): string {
-  const folder = userDataPath('tool-results');
+  const folder = userDataPath(FOLDER);
   mkdirSync(folder, { recursive: true });
   return folder;
 }
@@ -42,7 +43,7 @@ export function isSpillRef(ref: string): boolean {
 
 export function spillPath(ref: string): string {
   if (!isSpillRef(ref)) throw new Error('invalid ref');
-  return join(spillDir(), `${ref}.txt`);
+  return join(userDataPath(FOLDER), `${ref}.txt`);
 }
 
 /** The threshold that the settings give to the results of this tool. */
@@ -56,7 +57,10 @@ export function maybeSpillToolResult(text: string, { threshold, ref = randomUUID
   if (!exceeds(text, threshold)) return { result: text, spilled: false };
   try {
     const path = spillPath(ref);
-    if (!existsSync(path)) writeFileAtomic(path, text, { mode: 0o600 });
+    if (!existsSync(path)) {
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileAtomic(path, text, { mode: 0o600 });
+    }
     return { result: formatSpillPreview(text, ref), spilled: true, ref, chars: text.length };
   } catch (error) {
     console.error('[spill] a tool result could not be kept:', errorMessage(error));

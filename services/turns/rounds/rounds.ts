@@ -1,7 +1,7 @@
 // A round is one streamed completion and what follows from it. Rounds go on until the model gives a final answer.
 
 import type { Message } from '#bridge';
-import { cutText } from '#services/base';
+import { cutText, ownLoopPass } from '#services/base';
 import { trace } from '#services/db';
 import { consumeSteersAtBoundary } from '../control/steer-delivery';
 import { isDowngraded, recordCapabilityCheck } from './capability';
@@ -23,6 +23,8 @@ class ToolRoundCapError extends Error {
 export async function runRounds(turn: RunningTurn): Promise<Message> {
   const { conversationId, signal } = turn.runtime;
   for (; turn.round < MAX_TOOL_ROUNDS; turn.round++) {
+    // Loading the history or saving large results has just taken its time, and so does writing the request.
+    await ownLoopPass();
     const reply = await askModel(turn);
     const answer = await actOnReply(turn, reply);
     if (answer) return answer;

@@ -39,13 +39,7 @@ export async function captureDomSnapshot(args: SnapshotArgs, caller?: Caller) {
 }
 
 async function readDom({ send }: InspectedPage, cap: number, computedStyles: string[]) {
-  const { documents, strings } = await send('DOMSnapshot.captureSnapshot', {
-    computedStyles,
-    includeDOMRects: true,
-    includePaintOrder: false,
-    includeBlendedBackgroundColors: false,
-    includeTextColorOpacities: false,
-  });
+  const { documents, strings } = await send('DOMSnapshot.captureSnapshot', { computedStyles });
   const { documentURL, title, baseURL, nodes: columns = {}, layout } = documents[0] ?? {};
   const { nodeName: names = [] } = columns;
   const decode = stringDecoder(strings);
