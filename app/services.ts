@@ -12,8 +12,8 @@ import {
   destroyAllBackgroundShells,
   destroyAllMonitors,
   initializeFilterLoader,
-  keepSandboxesReady,
   ptyKillAll,
+  runStarter,
   shutdownFilterLoader,
 } from '#services/exec';
 import {
@@ -95,7 +95,7 @@ export const SERVICES: Service[] = [
   { name: 'updater', start: () => void initializeUpdater() },
   { name: 'terminals', stop: ptyKillAll },
   { name: 'browser tabs', stop: destroyAllTabs },
-  withStopper('ready sandboxes', keepSandboxesReady),
+  withStopper('starter', runStarter),
   { name: 'background shells', stop: destroyAllBackgroundShells },
   { name: 'monitors', stop: destroyAllMonitors },
   { name: 'review watcher', stop: shutdownReviewWatcher },

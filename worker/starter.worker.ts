@@ -1,17 +1,37 @@
-// Starts processes for the back end: the system copies a process to start another one, and this one is small.
+// Starts processes for the back end, and connects their streams to it.
 
 import { spawn } from 'node:child_process';
-import type { Socket } from 'node:net';
+import { once } from 'node:events';
+import { connect, type Socket } from 'node:net';
 import type { StartOrder, StartReport } from '#bridge';
 
-const report = (message: StartReport, stream?: Socket) => process.send?.(message, stream);
+const address = `\0${process.argv[2]}`;
+const report = (message: StartReport) => process.send?.(message);
 
-process.on('message', ({ id, cmd, args, cwd, env }: StartOrder) => {
-  const child = spawn(cmd, args, { cwd, env, detached: true });
-  const { pid } = child.on('error', () => {});
-  // Nobody waits for a process that cannot be started.
-  if (pid === undefined) return;
-  child.on('exit', (exitCode, signal) => report({ id, exitCode, signal }));
-  for (const stream of [child.stdin, child.stdout, child.stderr]) report({ id, pid }, stream as Socket);
-});
+async function start({ id, hasInput, cmd, args, cwd, env }: StartOrder): Promise<void> {
+  const names = [hasInput && `${id}0`, `${id}1`, `${id}2`];
+  const streams = await Promise.all(names.map((name) => (name ? connectStream(name) : 'ignore')));
+  const fail = ({ message: error }: Error) => report({ id, ending: { exitCode: null, signal: null, error } });
+  try {
+    const child = spawn(cmd, args, { cwd, env, stdio: streams, detached: true });
+    report({ id, pid: child.pid });
+    child.on('error', fail);
+    child.on('exit', (exitCode, signal) => report({ id, ending: { exitCode, signal } }));
+  } catch (error) {
+    report({ id });
+    fail(error as Error);
+  }
+  for (const stream of streams) if (typeof stream === 'object') stream.destroy();
+}
+
+async function connectStream(name: string): Promise<Socket> {
+  // Paused, it leaves what the back end writes to the process.
+  const stream = connect(address).pause();
+  await once(stream, 'connect');
+  stream.write(name);
+  return stream;
+}
+
+process.on('message', start);
 process.on('disconnect', () => process.exit());
+report('ready');

@@ -98,14 +98,21 @@ export interface MonitorMatchedEvent extends MonitorLineEvent {
 
 export type MonitorExitEvent = MonitorEvent & BgExitEvent;
 
-/** Asks the starter process for a process with piped streams. */
+/**
+ * Asks the starter for a process. Each of its streams is a connection that begins with the order's id, which nobody
+ * else knows, and the stream's number.
+ */
 export interface StartOrder {
   id: string;
   cmd: string;
   args: string[];
   cwd: string;
   env: Record<string, string | undefined>;
+  hasInput: boolean;
 }
 
-/** Each of the process's streams comes with a report of its own: the input, then the output, then the errors. */
-export type StartReport = { id: string; pid: number } | { id: string; exitCode: number | null; signal: string | null };
+/** The starter takes orders from now on; a start, without `pid` if it has failed; an end. */
+export type StartReport =
+  | 'ready'
+  | { id: string; pid?: number }
+  | { id: string; ending: { exitCode: number | null; signal: string | null; error?: string } };

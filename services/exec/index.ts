@@ -6,7 +6,7 @@ export { loadWorkspaceDependenciesTool } from './dependency-probe';
 export { throughBatchFile } from './launch/batch-file';
 export { environmentWith } from './launch/environment';
 export { type LaunchedProcess, launch, type ProcessEnding, type ProcessSpec } from './launch/launch';
-export { keepSandboxesReady } from './launch/ready-sandboxes';
+export { runStarter } from './launch/starter';
 export { executeShellCommand, hasSucceeded, SHELL_DEFAULT_TIMEOUT_MS, SHELL_MAX_TIMEOUT_MS } from './one-shot';
 export { findOnPath } from './sandbox/find-on-path';
 export { sessionCwd } from './session-cwd';

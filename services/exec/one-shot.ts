@@ -21,12 +21,12 @@ export async function executeShellCommand(
   const elapsedMs = () => Math.round(performance.now() - startedAt);
   const output = { stdout: '', stderr: '', stdoutTruncated: false, stderrTruncated: false };
   const neverRan = { ...output, exitCode: null, signal: null, timedOut: false, durationMs: 0 };
-  // Starting a process blocks the back end until the system has run it.
+  // What the sandbox is to show is looked up in one stretch, and several commands may come at once.
   await ownLoopPass();
   if (abort?.aborted) return { ...neverRan, command: args.command, cwd: workspaceRoot, error: STOPPED };
 
   const cwd = args.cwd ?? (conversationId ? sessionCwd(conversationId, workspaceRoot) : undefined);
-  const start = startShell({ ...args, cwd }, workspaceRoot, (stream, chunk) => {
+  const start = await startShell({ ...args, cwd }, workspaceRoot, (stream, chunk) => {
     const { text, truncated } = appendCapped(output[stream], chunk, OUTPUT_CAPS[stream]);
     output[stream] = text;
     output[`${stream}Truncated`] ||= truncated;
@@ -56,6 +56,7 @@ async function awaitEnding(child: LaunchedProcess, limitMs: number, abort?: Abor
   const stop = endWith({ error: STOPPED });
   const timer = setTimeout(endWith({ timedOut: true }), limitMs);
   abort?.addEventListener('abort', stop);
+  if (abort?.aborted) stop();
 
   const ending = await child.finished;
   clearTimeout(timer);

@@ -1,4 +1,4 @@
-import { errorMessage, isDirectorySafe, ownLoopPass } from '#services/base';
+import { errorMessage, isDirectorySafe } from '#services/base';
 import { environmentWith, findOnPath, launch, type ProcessSpec } from '#services/exec';
 
 interface GitRunResult {
@@ -41,8 +41,6 @@ export async function spawnCapture(
   cwd = process.cwd(),
   variables?: Record<string, string>,
 ): Promise<GitRunResult> {
-  // Starting a process blocks the back end until the system has run it, and a view may ask for several at once.
-  await ownLoopPass();
   try {
     return await collect(processSpec(program, args, cwd, variables));
   } catch (error) {
@@ -61,9 +59,10 @@ export async function streamGit(
   try {
     signal?.throwIfAborted();
     const spec = processSpec('git', [...WITHOUT_FSMONITOR, ...args], cwd, { ...GIT_ENVIRONMENT, ...variables });
-    const child = launch(spec, (stream, text) => stream === 'stdout' && onText(text));
+    const child = await launch(spec, (stream, text) => stream === 'stdout' && onText(text));
     const stop = () => child.end();
     signal?.addEventListener('abort', stop);
+    if (signal?.aborted) stop();
     const { exitCode } = await child.finished;
     signal?.removeEventListener('abort', stop);
     return exitCode === 0;
@@ -92,7 +91,7 @@ async function collect(spec: ProcessSpec): Promise<GitRunResult> {
   const output = { stdout: '', stderr: '' };
   const bytes = { stdout: 0, stderr: 0 };
   let tooLarge = false;
-  const child = launch(spec, (stream, text) => {
+  const child = await launch(spec, (stream, text) => {
     if (tooLarge) return;
     bytes[stream] += Buffer.byteLength(text);
     tooLarge = bytes[stream] > MAX_STREAM_BYTES;

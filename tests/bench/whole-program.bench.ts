@@ -49,13 +49,16 @@ async function startAndRest(): Promise<void> {
   async function processorMs() {
     const { metrics } = await session.send('Performance.getMetrics');
     const pageMs = 1000 * (metrics.find(({ name }) => name === 'ProcessTime')?.value ?? Number.NaN);
-    const stat = readFileSync(`/proc/${backEnd.pid}/stat`, 'utf8');
-    // Its own times, and those of the git processes that it has started.
-    const times = stat
-      .slice(stat.lastIndexOf(')') + 2)
-      .split(' ')
-      .slice(11, 15);
-    return { pageMs, backEndMs: TICK_MS * times.reduce((sum, ticks) => sum + Number(ticks), 0) };
+    const children = readFileSync(`/proc/${backEnd.pid}/task/${backEnd.pid}/children`, 'utf8').trim().split(' ');
+    const ticks = [backEnd.pid, ...children].flatMap((pid) => {
+      const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+      // Its own times, and those of the processes that it has started and that have ended, like git.
+      return stat
+        .slice(stat.lastIndexOf(')') + 2)
+        .split(' ')
+        .slice(11, 15);
+    });
+    return { pageMs, backEndMs: TICK_MS * ticks.reduce((sum, ticks) => sum + Number(ticks), 0) };
   }
   await sleep(IDLE_MS);
   const before = await processorMs();

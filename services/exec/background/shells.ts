@@ -22,13 +22,16 @@ export const shellBackgroundBus = new EventEmitter<{
 /** In start order. A shell stays listed, in whatever state, until it is destroyed. */
 const bgSessions = perRun(() => new Map<string, { shell: BackgroundShell; child?: LaunchedProcess }>());
 
-/** Answers at once. A refused start is a shell too: a failed one, with the reason in `stderr`. */
-export function executeShellCommandInBackground(args: BackgroundShellArgs, workspaceRoot: string): BackgroundShell {
+/** Answers once the command runs. A refused start is a shell too: a failed one, with the reason in `stderr`. */
+export async function executeShellCommandInBackground(
+  args: BackgroundShellArgs,
+  workspaceRoot: string,
+): Promise<BackgroundShell> {
   const id = randomUUID();
   const startedAt = Date.now();
   const lines = { stdout: linePublisher(id, 'stdout'), stderr: linePublisher(id, 'stderr') };
 
-  const start = startShell({ ...args }, workspaceRoot, (stream, chunk) => {
+  const start = await startShell({ ...args }, workspaceRoot, (stream, chunk) => {
     shell.bytesWritten += chunk.length;
     shell[stream] = appendCapped(shell[stream], chunk, OUTPUT_CAPS[stream]).text;
     if (args.emitLines !== false) lines[stream].push(chunk);

@@ -41,7 +41,7 @@ test('a bubblewrap that the host refuses counts as missing, and is tried only on
   expect(readFileSync(tries, 'utf8')).toBe('try\n');
 });
 
-test('on macOS the profile names real paths and allows what scripts need', () => {
+test('on macOS the profile names real paths and allows what scripts need', async () => {
   const cmd = put(join(at.base, 'tools/sandbox-exec'), '');
   putOnPath(dirname(cmd));
   const [workspace, temp] = [join(at.base, 'to-workspace'), join(at.base, 'to-temp')];
@@ -49,7 +49,8 @@ test('on macOS the profile names real paths and allows what scripts need', () =>
   link(temp, at.temp);
   vi.stubEnv('TMPDIR', temp);
 
-  const spec = confine({ cmd: 'sh', args: ['x'], cwd: workspace, env: { DYLD_A: '1', B: '2' } }, workspace, 'darwin');
+  const shell = { cmd: 'sh', args: ['x'], cwd: workspace, env: { DYLD_A: '1', B: '2' } };
+  const spec = await confine(shell, workspace, 'darwin');
   expect([spec.cmd, spec.env]).toEqual([cmd, { B: '2' }]);
   expect(spec.args.slice(2)).toEqual(['--', '/usr/bin/env', '--', 'DYLD_A=1', 'sh', 'x']);
   expect(spec.args[1]?.split('\n')).toEqual(

@@ -10,8 +10,8 @@ const WINDOWS = process.platform === 'win32';
 const NO_MARK = 'none';
 
 /**
- * A line holds the mark of the process that is just being started, if any, and the leaders of all running sessions.
- * Without /proc, as on macOS, only the leaders' own groups are found.
+ * A line holds the marks of the processes that are just being started, if any, and the leaders of all running
+ * sessions. Without /proc, as on macOS, only the leaders' own groups are found.
  */
 const SCRIPT = `
 exec 2>/dev/null
@@ -27,7 +27,7 @@ fields_of() { read -r fields < "$1/stat" && fields=\${fields##*) }; }
 
 # Until a new process runs its own program, it does not show its mark.
 sleep 0.5
-for file in $(grep -l "OSKAVEL_CHILD=\${last%% *}" /proc/[0-9]*/environ); do
+for file in $(grep -lE "OSKAVEL_CHILD=(\${last%% *})" /proc/[0-9]*/environ); do
   fields_of "\${file%/environ}" && set -- $fields && leaders="$leaders$4 "
 done
 for leader in $leaders; do kill -s KILL -- "-$leader"; done
@@ -38,28 +38,37 @@ done`;
 
 let input: Socket | undefined;
 let sessions: number[] = [];
+const marks = new Set<NodeJS.ProcessEnv>();
 
 /**
- * To be called right before a process is started, whose environment the answer joins: it is found by that if we are
- * killed before its id is known.
+ * To be called before a process is started, whose environment the answer joins: the process is found by that if we are
+ * killed before its id is known. From then on the mark must be forgotten, since a program that the process leaves
+ * behind on purpose, like an editor, has it too.
  */
-export function markNextChild(): NodeJS.ProcessEnv {
-  const mark = randomUUID();
-  tell(mark);
-  return { OSKAVEL_CHILD: mark };
+export function markChild(): NodeJS.ProcessEnv {
+  const mark = { OSKAVEL_CHILD: randomUUID() };
+  marks.add(mark);
+  tell();
+  return mark;
+}
+
+export function forgetMark(mark: NodeJS.ProcessEnv): void {
+  marks.delete(mark);
+  tell();
 }
 
 /** Replaces the list of the sessions that must not outlive us. They are named by their leaders. */
 export function killAtCrash(leaders: number[]): void {
   sessions = leaders;
-  tell(NO_MARK);
+  tell();
 }
 
 /** Windows has no shell for this. */
-function tell(mark: string): void {
+function tell(): void {
   if (WINDOWS) return;
   input ??= startWatch();
-  input.write(`${[mark, ...sessions].join(' ')}\n`);
+  const anyMark = [...marks].map(({ OSKAVEL_CHILD }) => OSKAVEL_CHILD).join('|') || NO_MARK;
+  input.write(`${[anyMark, ...sessions].join(' ')}\n`);
 }
 
 function startWatch(): Socket {

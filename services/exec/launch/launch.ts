@@ -2,9 +2,11 @@ import { spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 import type { OutputStream } from '#bridge';
-import { markNextChild } from './crash-watch';
+import { ownLoopPass } from '#services/base';
+import { forgetMark, markChild } from './crash-watch';
 import { withTerminalsHidden } from './hide-terminals';
 import { trackProcessGroup } from './process-group';
+import { startElsewhere } from './starter';
 
 /** After the exit, a process left behind may hold the pipes open: output is awaited only while it keeps coming. */
 const DRAIN_QUIET_MS = 250;
@@ -56,16 +58,25 @@ export type OnOutput = (stream: OutputStream, text: string) => void;
 
 /**
  * Starts a process in a process group that is killed at quit. `onOutput` receives whole
- * characters, however the reads split them. Throws when the arguments cannot be passed to a process at all.
+ * characters, however the reads split them. Rejects when the arguments cannot be passed to a process at all.
  */
-export function launch(
-  { cmd, args, cwd, env, hasInput, windowsVerbatimArguments }: ProcessSpec,
-  onOutput: OnOutput,
-): LaunchedProcess {
-  const options = { cwd, env: { ...env, ...markNextChild() }, windowsHide: true, windowsVerbatimArguments };
-  const detached = process.platform !== 'win32';
+export async function launch({ env, ...spec }: ProcessSpec, onOutput: OnOutput): Promise<LaunchedProcess> {
+  const mark = markChild();
+  try {
+    const marked = { ...spec, env: { ...env, ...mark } };
+    return followProcess((await startElsewhere(marked)) ?? (await startHere(marked)), onOutput);
+  } finally {
+    forgetMark(mark);
+  }
+}
+
+async function startHere(spec: ProcessSpec): Promise<StartedProcess> {
+  const { cmd, args, cwd, env, hasInput, windowsVerbatimArguments } = spec;
+  // This holds up the back end until the system has run the process, and several may be due at once.
+  await ownLoopPass();
+  const options = { cwd, env, windowsHide: true, windowsVerbatimArguments, detached: process.platform !== 'win32' };
   const child = withTerminalsHidden(
-    (stdio) => spawn(cmd, args, { ...options, detached, stdio }),
+    (stdio) => spawn(cmd, args, { ...options, stdio }),
     [hasInput ? 'pipe' : 'ignore', 'pipe', 'pipe'],
   );
   const exited = new Promise<ProcessEnding>((resolve) => {
@@ -73,7 +84,7 @@ export function launch(
     child.on('exit', (exitCode, signal) => resolve({ exitCode, signal }));
   });
   const output = { stdout: child.stdout as Socket | null, stderr: child.stderr as Socket | null };
-  return followProcess({ pid: child.pid, input: child.stdin, output, exited }, onOutput);
+  return { pid: child.pid, input: child.stdin, output, exited };
 }
 
 /** Takes charge of a process: of its group, its output and its end. */

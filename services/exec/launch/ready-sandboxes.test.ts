@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { BUBBLEWRAP_WORKS, put, separateFolders } from '#tests/commands';
 import { useDesktop } from '#tests/desktop';
 import { executeShellCommand } from '../one-shot';
-import { keepSandboxesReady } from './ready-sandboxes';
+import { runStarter } from './starter';
 
 /** Tells whether the sandbox was made ahead, with a shell that reads. The quotes keep it from finding itself. */
 const TELL_IF_READY = '[[ $(tr "\\0" " " < /proc/$PPID/cmdline) == *"read -"r* ]] && echo ready\n';
@@ -39,12 +39,12 @@ describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
     vi.stubEnv('BASH_FUNC_greet%%', '() {  echo hello\n}');
     vi.stubEnv('BASH_ENV', put(join(at.workspace, 'profile'), 'echo from the profile'));
     const result = await run(command);
-    onTestFinished(keepSandboxesReady());
+    onTestFinished(runStarter());
     expect(await runInReady(command)).toEqual(result);
   });
 
   test('a sandbox that shows a folder that was replaced meanwhile is not used', async () => {
-    onTestFinished(keepSandboxesReady());
+    onTestFinished(runStarter());
     put(join(at.workspace, 'file'), 'old');
     expect(await runInReady('cat file')).toMatchObject({ stdout: 'old' });
     renameSync(at.workspace, join(at.base, 'moved'));
@@ -53,7 +53,7 @@ describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
   });
 
   test('a command ends with the process that has started it', async () => {
-    onTestFinished(keepSandboxesReady());
+    onTestFinished(runStarter());
     await runInReady('true');
     const stuck = runInReady('touch started; tail -f /dev/null');
     await expect.poll(() => readdirSync(at.workspace)).toContain('started');

@@ -3,10 +3,9 @@
 
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import type { Off } from '#bridge';
 import type { ConfinedSpec } from './confine';
 import { followProcess, type LaunchedProcess, launch, type OnOutput } from './launch';
-import { endStarter, startElsewhere } from './starter';
+import { startElsewhere } from './starter';
 
 /** Of all kinds together. */
 const MAX_READY = 8;
@@ -30,26 +29,16 @@ interface ReadySandbox {
 }
 
 const sandboxes = new Set<ReadySandbox>();
-let isOn = false;
-
-/** Until then, each sandbox is made when its command comes. */
-export function keepSandboxesReady(): Off {
-  isOn = true;
-  return () => {
-    isOn = false;
-    endStarter();
-  };
-}
 
 /** Launches a shell whose last argument is its command, in a sandbox that is ready or in a new one. */
-export function launchShell(spec: ConfinedSpec, onOutput: OnOutput): LaunchedProcess {
+export async function launchShell(spec: ConfinedSpec, onOutput: OnOutput): Promise<LaunchedProcess> {
   const command = spec.args.at(-1) ?? '';
-  if (!isOn || spec.sandboxTier !== 'linux-bwrap' || command.length > MAX_COMMAND_LENGTH) return launch(spec, onOutput);
+  if (spec.sandboxTier !== 'linux-bwrap' || command.length > MAX_COMMAND_LENGTH) return launch(spec, onOutput);
 
   const shell = { ...spec, args: spec.args.slice(0, -1) };
   const key = JSON.stringify([shell, shell.args.map(identityOf)]);
   const readyShell = runInReady(key, command, onOutput);
-  const child = readyShell ?? launch(spec, onOutput);
+  const child = readyShell ?? (await launch(spec, onOutput));
   // A command that finds none ready shows that one more is needed.
   void child.finished.then(() => prepare(key, shell, readyShell ? 1 : 2));
   return child;
@@ -71,15 +60,21 @@ function runInReady(key: string, command: string, onOutput: OnOutput): LaunchedP
 
 function prepare(key: string, spec: ConfinedSpec, count: number): void {
   const args = spec.args.toSpliced(spec.args.indexOf('--') + 1, 0, ...WAITING_SHELL);
-  for (let made = 0; made < count && isOn && sandboxes.size < MAX_READY; made++) {
-    const sandbox: ReadySandbox = { key, onOutput: () => {} };
-    sandboxes.add(sandbox);
-    startElsewhere({ ...spec, args }, (process) => {
-      const shell = followProcess(process, (stream, text) => sandbox.onOutput(stream, text));
-      sandbox.shell = shell;
-      void shell.finished.then(() => sandboxes.delete(sandbox));
-      // The end of its input ends the shell.
-      setTimeout(() => sandboxes.delete(sandbox) && shell.input?.end(), KEEP_MS).unref();
-    });
+  for (let made = 0; made < count && sandboxes.size < MAX_READY; made++) {
+    void makeSandbox(key, { ...spec, args, hasInput: true });
   }
+}
+
+async function makeSandbox(key: string, spec: ConfinedSpec): Promise<void> {
+  const sandbox: ReadySandbox = { key, onOutput: () => {} };
+  sandboxes.add(sandbox);
+  const process = await startElsewhere(spec);
+  if (process) {
+    const shell = followProcess(process, (stream, text) => sandbox.onOutput(stream, text));
+    sandbox.shell = shell;
+    // The end of its input ends the shell.
+    setTimeout(() => sandboxes.delete(sandbox) && shell.input?.end(), KEEP_MS).unref();
+    await shell.finished;
+  }
+  sandboxes.delete(sandbox);
 }

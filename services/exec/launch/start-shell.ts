@@ -17,11 +17,11 @@ type ShellStart = Pick<ShellResult, 'command' | 'cwd' | 'sandboxTier' | 'sandbox
   ({ child: LaunchedProcess } | { error: string });
 
 /** The way of every command: past the guards, into a shell, into the sandbox. It never throws. */
-export function startShell(
+export async function startShell(
   args: Partial<ShellStartArgs>,
   workspaceRoot: string,
   onOutput: (stream: OutputStream, text: string) => void,
-): ShellStart {
+): Promise<ShellStart> {
   const command = typeof args.command === 'string' ? args.command : '';
   if (!command.trim()) {
     return { command, cwd: workspaceRoot, error: 'command is required and must be a non-empty string' };
@@ -46,8 +46,10 @@ export function startShell(
   let spec: ConfinedSpec | undefined;
   const facts = () => ({ command, cwd, sandboxTier: spec?.sandboxTier, sandboxNote: spec?.note });
   try {
-    spec = bypass ? { ...shell, sandboxTier: 'bypassed', note: BYPASS_NOTE } : confine(shell, resolve(workspaceRoot));
-    return { ...facts(), child: launchShell(spec, onOutput) };
+    spec = bypass
+      ? { ...shell, sandboxTier: 'bypassed', note: BYPASS_NOTE }
+      : await confine(shell, resolve(workspaceRoot));
+    return { ...facts(), child: await launchShell(spec, onOutput) };
   } catch (error) {
     return { ...facts(), error: errorMessage(error) || 'spawn failed' };
   }

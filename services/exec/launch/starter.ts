@@ -1,78 +1,107 @@
-// To start a process, the system copies the one that asks for it, and copying the back end holds it up for longer than
-// some commands run. So what can be started ahead of its use is started by the small worker/starter.worker.ts.
+// To start a process, Linux copies the one that asks for it, and copying the back end holds it up for longer than some
+// commands run. So the small worker/starter.worker.ts is asked to start it, and connects its streams to the back end.
 
 import { type ChildProcess, fork } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import type { Socket } from 'node:net';
-import type { StartOrder, StartReport } from '#bridge';
+import { EventEmitter, once } from 'node:events';
+import { createServer, type Socket } from 'node:net';
+import type { Off, StartOrder, StartReport } from '#bridge';
 import { workerPath } from '#services/base';
 import { withTerminalsHidden } from './hide-terminals';
 import type { ProcessEnding, ProcessSpec, StartedProcess } from './launch';
 import { ignoringFailure, trackProcessGroup } from './process-group';
 
-interface Order {
-  pid?: number;
-  streams: Socket[];
-  exited: Promise<ProcessEnding>;
-  reportExit(ending: ProcessEnding): void;
-  onStart(process: StartedProcess): void;
-}
+const STREAM_NAME_LENGTH = `${randomUUID()}0`.length;
+/** Hundreds of processes may be started while the back end stands still. */
+const MAX_WAITING_STREAMS = 4096;
 
+let isOn = false;
 let starter: ChildProcess | undefined;
-const orders = new Map<string, Order>();
+let isReady = false;
+/** Has an event for each stream, start and end of a process. An error means that none will come any more. */
+const arrivals = new EventEmitter().setMaxListeners(0).on('error', () => {});
 
-/** `onStart` is never called for a process that cannot be started. No process may write before it has read. */
-export function startElsewhere({ cmd, args, cwd, env }: ProcessSpec, onStart: Order['onStart']): void {
-  const id = randomUUID();
-  let reportExit: Order['reportExit'] = () => {};
-  const exited = new Promise<ProcessEnding>((resolve) => (reportExit = resolve));
-  orders.set(id, { streams: [], exited, reportExit, onStart });
-  starter ??= startStarter();
-  starter.send({ id, cmd, args, cwd, env } satisfies StartOrder, () => {});
+/** Before and after, and on other systems, the back end starts every process itself. */
+export function runStarter(): Off {
+  isOn = process.platform === 'linux';
+  if (isOn) starter ??= startStarter();
+  return () => {
+    isOn = isReady = false;
+    starter?.disconnect();
+  };
 }
 
-export function endStarter(): void {
-  starter?.kill('SIGKILL');
+/** Answers undefined while there is no starter, for which nobody should have to wait. */
+export async function startElsewhere(spec: ProcessSpec): Promise<StartedProcess | undefined> {
+  if (!isOn) return undefined;
+  starter ??= startStarter();
+  if (!isReady) return undefined;
+
+  const { cmd, args, cwd, env, hasInput = false } = spec;
+  const id = randomUUID();
+  let pid: number | undefined;
+  const exited = arrival<ProcessEnding>(`end ${id}`).catch((): ProcessEnding => {
+    // Nobody would learn how the process ends.
+    const group = pid && -pid;
+    if (group) ignoringFailure(() => process.kill(group, 'SIGKILL'));
+    return { exitCode: null, signal: 'SIGKILL' };
+  });
+  const started = Promise.all([
+    arrival<number | undefined>(`start ${id}`),
+    hasInput ? arrival<Socket>(`stream ${id}0`) : null,
+    arrival<Socket>(`stream ${id}1`),
+    arrival<Socket>(`stream ${id}2`),
+  ]);
+  starter.send({ id, cmd, args, cwd, env, hasInput } satisfies StartOrder, () => {});
+
+  const [ownPid, input = null, stdout = null, stderr = null] = await started.catch(() => []);
+  pid = ownPid;
+  // Only a stream that is read notices its end.
+  input?.resume();
+  return { pid, input, output: { stdout, stderr }, exited };
+}
+
+async function arrival<Value>(name: string): Promise<Value> {
+  const [value] = await once(arrivals, name);
+  return value;
 }
 
 function startStarter(): ChildProcess {
-  const options = { execArgv: [], detached: true };
-  const streams = ['ignore', 'ignore', 'ignore', 'ipc'] as const;
-  const child = withTerminalsHidden((stdio) => fork(workerPath('starter'), { ...options, stdio }), [...streams]);
-  child.on('message', (report, stream) => receive(report as StartReport, stream as Socket | undefined));
-  // It does not notice our death while it hands over streams.
+  const name = `oskavel-starter-${randomUUID()}`;
+  const server = createServer(receiveStream)
+    .listen({ path: `\0${name}`, backlog: MAX_WAITING_STREAMS })
+    .unref();
+  const child = withTerminalsHidden(
+    (stdio) => fork(workerPath('starter'), [name], { execArgv: [], detached: true, stdio }),
+    ['ignore', 'ignore', 'ignore', 'ipc'],
+  );
   const group = child.pid === undefined ? undefined : trackProcessGroup(child.pid);
-  child
-    .on('error', () => {})
-    .on('exit', () => {
-      group?.leaderExited();
-      giveUpOrders();
-    });
+  child.on('message', receiveReport).on('error', () => {});
+  child.on('exit', () => {
+    group?.leaderExited();
+    server.close();
+    starter = undefined;
+    isReady = false;
+    arrivals.emit('error', new Error('The process that starts others has ended'));
+  });
+  // Whoever is owed a lost stream would wait for ever.
+  server.on('error', () => child.kill('SIGKILL'));
   child.unref();
   child.channel?.unref();
   return child;
 }
 
-function receive(report: StartReport, stream?: Socket): void {
-  const order = orders.get(report.id);
-  if (!order) return;
-  if ('exitCode' in report) {
-    orders.delete(report.id);
-    order.reportExit({ exitCode: report.exitCode, signal: report.signal });
-  } else {
-    order.pid = report.pid;
-    if (stream) order.streams.push(stream.unref());
-    const [input = null, stdout, stderr] = order.streams;
-    if (stdout && stderr) order.onStart({ pid: order.pid, input, output: { stdout, stderr }, exited: order.exited });
-  }
+function receiveReport(report: StartReport): void {
+  if (report === 'ready') isReady = true;
+  else if ('ending' in report) arrivals.emit(`end ${report.id}`, report.ending);
+  else arrivals.emit(`start ${report.id}`, report.pid);
 }
 
-/** Nobody would learn how the processes of a dead starter end. */
-function giveUpOrders(): void {
-  starter = undefined;
-  for (const { pid, reportExit } of orders.values()) {
-    if (pid) ignoringFailure(() => process.kill(-pid, 'SIGKILL'));
-    reportExit({ exitCode: null, signal: 'SIGKILL' });
-  }
-  orders.clear();
+function receiveStream(stream: Socket): void {
+  stream.on('error', () => {});
+  stream.once('readable', () => {
+    // Any process of the machine can connect, but only the starter knows a name.
+    const isExpected = arrivals.emit(`stream ${stream.read(STREAM_NAME_LENGTH)}`, stream);
+    if (!isExpected) stream.destroy();
+  });
 }

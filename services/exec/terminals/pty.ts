@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import { constants } from 'node:os';
 import type { IPty } from 'node-pty';
 import { isDirectorySafe } from '#services/base';
-import { markNextChild } from '../launch/crash-watch';
+import { forgetMark, markChild } from '../launch/crash-watch';
 import type { ProcessEnding, ProcessSpec } from '../launch/launch';
 import { ignoringFailure, trackProcessGroup } from '../launch/process-group';
 import { findOnPath } from '../sandbox/find-on-path';
@@ -33,10 +33,15 @@ export function startPty({ cmd, args, cwd, env }: ProcessSpec, listener: PtyList
 
   // Loaded with the first terminal: most runs have none.
   const { spawn }: typeof import('node-pty') = createRequire(import.meta.url)('node-pty');
-  const pty = spawn(cmd, args, { cwd, env: { ...env, ...markNextChild() }, ...FIRST_SIZE });
-  return process.platform === 'win32'
-    ? windowsShell(pty, paced(listener))
-    : posixShell(pty as PosixPty, paced(listener));
+  const mark = markChild();
+  try {
+    const pty = spawn(cmd, args, { cwd, env: { ...env, ...mark }, ...FIRST_SIZE });
+    return process.platform === 'win32'
+      ? windowsShell(pty, paced(listener))
+      : posixShell(pty as PosixPty, paced(listener));
+  } finally {
+    forgetMark(mark);
+  }
 }
 
 /**

@@ -6,7 +6,7 @@ import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import type { McpServerConfig } from '#bridge';
-import { cutText, ownLoopPass, redactSecrets, sha256Hex, userDataPath } from '#services/base';
+import { cutText, redactSecrets, sha256Hex, userDataPath } from '#services/base';
 import { environmentWith, type LaunchedProcess, launch, type ProcessEnding, throughBatchFile } from '#services/exec';
 
 const KEPT_ERROR_CHARS = 4096;
@@ -31,14 +31,11 @@ export class StdioTransport implements Transport {
   async start(): Promise<void> {
     const { id, command, args = [], env } = this.config;
     if (!command) throw new Error('stdio transport requires a command');
-    // Starting a process holds up the back end for a moment.
-    await ownLoopPass();
-    if (this.#isClosed) throw new Error('Connection closed');
     // In a project's folder, npx would run the project's own copy of a package.
     const cwd = userDataPath('mcp-folders', sha256Hex(id).slice(0, 16));
     mkdirSync(cwd, { recursive: true });
     const spec = throughBatchFile({ cmd: command, args, cwd, env: environmentWith(env), hasInput: true });
-    this.#process = launch(spec, (stream, text) => {
+    this.#process = await launch(spec, (stream, text) => {
       if (stream === 'stdout') this.#read(text);
       else this.#errorOutput = (this.#errorOutput + text).slice(-KEPT_ERROR_CHARS);
     });
@@ -46,6 +43,9 @@ export class StdioTransport implements Transport {
       this.ending = this.#describe(ending);
       this.onclose?.();
     });
+    if (!this.#isClosed) return;
+    await this.close();
+    throw new Error('Connection closed');
   }
 
   /** A write fails only when the process is gone, and its end fails the requests with a better reason. */
