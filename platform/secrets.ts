@@ -8,6 +8,7 @@ import { createRequire } from 'node:module';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Secrets } from './contract';
+import { mayHaveSessionBus } from './session-bus';
 
 const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
@@ -65,6 +66,8 @@ export function createSecrets(): Secrets {
 }
 
 async function readOrCreateKey(): Promise<Buffer> {
+  // A page that loads asks again, and a process would be started each time to hear the same.
+  if (process.platform === 'linux' && !mayHaveSessionBus()) throw new Error('there is no session bus');
   const library = createRequire(import.meta.url).resolve('@napi-rs/keyring');
   const asking = promisify(execFile)(process.execPath, ['-e', READ_OR_CREATE_KEY, library], {
     timeout: STORE_TIMEOUT_MS,

@@ -2,16 +2,23 @@
 // is replaced in one step, so a program that starts or runs meanwhile never meets half of one.
 
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { compile, compileForNode } from './bundle.js';
 import { writeWhole } from './steps.js';
 
-const PAGE = join('dist', 'ui', 'index.html');
-const ASSETS = join('dist', 'ui', 'assets');
-const KEEP_OLD_ASSETS_MS = 24 * 60 * 60_000;
+/** The page and the program, and where the pieces lie that they load, some of them only when they need them. */
+const PIECES_OF = { [resolve('dist/ui/index.html')]: 'dist/ui/assets', [resolve('dist/main.js')]: 'dist/pieces' };
+const KEEP_OLD_PIECES_MS = 24 * 60 * 60_000;
 
 const TARGETS = {
-  app: () => compileForNode({ entryPoints: ['app/main.ts'], outfile: 'dist/main.js' }),
+  app: () =>
+    compileForNode({
+      entryPoints: ['app/main.ts'],
+      outdir: 'dist',
+      // What is imported on demand stays out of the start. A CommonJS package then has only its default export.
+      splitting: true,
+      chunkNames: 'pieces/[name]-[hash]',
+    }),
   worker: () => compileForNode({ entryPoints: ['worker/*.worker.ts'], outdir: 'dist/worker' }),
   page: () => compile({ entryPoints: ['platform/page/main.ts'], outfile: 'dist/bridge.js' }),
   // The scripts that diagram and JSX artifacts load.
@@ -29,20 +36,23 @@ const TARGETS = {
   },
 };
 
-/** An open page still loads the pieces of its own build, so those of the last build and the day before it stay. */
-function removeOldAssets() {
-  if (!existsSync(PAGE) || !existsSync(ASSETS)) return;
-  const oldest = statSync(PAGE).mtimeMs - KEEP_OLD_ASSETS_MS;
-  for (const path of readdirSync(ASSETS).map((name) => join(ASSETS, name))) {
-    if (statSync(path).mtimeMs < oldest) rmSync(path);
+/** What is running still loads the pieces of its own build, so those of the last build and the day before it stay. */
+function removeOldPieces() {
+  for (const [entry, folder] of Object.entries(PIECES_OF)) {
+    if (!existsSync(entry) || !existsSync(folder)) continue;
+    const oldest = statSync(entry).mtimeMs - KEEP_OLD_PIECES_MS;
+    for (const path of readdirSync(folder).map((name) => join(folder, name))) {
+      if (statSync(path).mtimeMs < oldest) rmSync(path);
+    }
   }
 }
 
 try {
   const files = (await Promise.all(process.argv.slice(2).map((name) => TARGETS[name]()))).flat();
-  removeOldAssets();
-  // The page comes last, when all that it names is there.
-  files.sort((a, b) => Number(a.path === PAGE) - Number(b.path === PAGE));
+  removeOldPieces();
+  // The page and the program come last, when all that they name is there.
+  const isEntry = ({ path }) => resolve(path) in PIECES_OF;
+  files.sort((a, b) => isEntry(a) - isEntry(b));
   for (const { path, contents } of files) writeWhole(path, contents);
 } catch (error) {
   console.error(error.message);

@@ -5,6 +5,9 @@ import type { App } from '../contract';
 import { DOCUMENT_DOMAIN } from './documents';
 import { send, sendFile, setHeaders } from './responses';
 
+/** For the built files, whose names change with their content. The browser keeps scripts in their compiled form. */
+const KEEP = 'private, max-age=86400, immutable';
+
 /** What the bridge script learns from its tag. `storage` is the saved local storage, as JSON. */
 export type BridgeOptions = { mode: 'window' } | { mode: 'address'; storage: string };
 
@@ -30,7 +33,7 @@ export async function respondWithInterface(app: App, bridge: BridgeOptions, url:
     case '/about.json':
       return send(response, '.json', JSON.stringify({ name: app.name, version: app.version }));
     default:
-      return sendFile(response, join(built, 'ui'), url.pathname);
+      return sendFile(response, join(built, 'ui'), url.pathname, KEEP);
   }
 }
 

@@ -14,10 +14,16 @@ const CONTENT_TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-export function send(response: ServerResponse, extension: string, body: string | Buffer, status = 200): void {
+export function send(
+  response: ServerResponse,
+  extension: string,
+  body: string | Buffer,
+  status = 200,
+  caching = 'no-store',
+): void {
   response.writeHead(status, {
     'Content-Type': CONTENT_TYPES[extension] ?? 'application/octet-stream',
-    'Cache-Control': 'no-store',
+    'Cache-Control': caching,
     'Referrer-Policy': 'no-referrer',
     'X-Content-Type-Options': 'nosniff',
   });
@@ -29,10 +35,15 @@ export function refuse(response: ServerResponse, status: number, reason: string)
 }
 
 /** Sends the file that `urlPath` names below `folder`, and never one outside it. */
-export async function sendFile(response: ServerResponse, folder: string, urlPath: string): Promise<void> {
+export async function sendFile(
+  response: ServerResponse,
+  folder: string,
+  urlPath: string,
+  caching?: string,
+): Promise<void> {
   const path = join(folder, decodeURIComponent(urlPath));
   const content = path.startsWith(folder + sep) && (await readFile(path).catch(() => undefined));
-  if (content) send(response, extname(path), content);
+  if (content) send(response, extname(path), content, 200, caching);
   else refuse(response, 404, 'Not found');
 }
 

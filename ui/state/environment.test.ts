@@ -19,7 +19,9 @@ test('the environment follows its folder, and stays usable during a refresh but 
   execFileSync('git', ['init', '--quiet', '--initial-branch=trunk'], { cwd });
   writeFileSync(join(cwd, 'new.txt'), 'x');
   await view.push(review.onChanged, { cwd });
-  await shows({ snapshot: { branch: 'trunk', hasChanges: true }, changedFileCount: 1, error: null });
+  await shows({ snapshot: { branch: 'trunk', hasChanges: true, additions: 0 }, changedFileCount: 1, error: null });
+  execFileSync('git', ['add', 'new.txt'], { cwd });
+  await shows({ snapshot: { additions: 1 } });
 
   view.answer(review.status, () => new Promise(() => {}));
   await view.push(review.onChanged, { cwd });

@@ -1,5 +1,5 @@
-// Where the selected task works, and the state of the repository there. One reading costs six git processes, so all
-// views share it, and nothing is read while none of them is shown.
+// Where the selected task works, and the state of the repository there. One reading costs up to five git processes, so
+// all views share it, and nothing is read while none of them is shown.
 
 import { useEffect } from 'react';
 import { create } from 'zustand';
@@ -103,16 +103,20 @@ async function refresh(): Promise<void> {
 }
 
 async function readEnvironment(conversationId?: string): Promise<Partial<EnvironmentState>> {
-  const [status, summary, folder] = await Promise.all([
+  const [status, folder] = await Promise.all([
     request(window.api.review.status({ conversationId })),
-    request(window.api.review.summary({ conversationId })),
     request(window.api.files.getWorkdir(conversationId)),
   ]);
   const folderOnly = folder.success && { snapshot: { ...EMPTY, cwd: folder.data.path } };
   if (!status.success) return { ...folderOnly, error: status.error || 'Repository status unavailable' };
-  if (!summary.success) return { ...folderOnly, error: 'Repository summary unavailable' };
 
   const { files, branch, ahead, behind, cwd } = status.data;
-  const snapshot = { ...summary.data, branch, ahead, behind, cwd, hasChanges: files.length > 0 };
+  const snapshot = { ...EMPTY, branch, ahead, behind, cwd, hasChanges: files.length > 0 };
+  // Counting lines takes two more processes, and git counts none in files that it does not know.
+  if (files.some(({ indexStatus }) => indexStatus !== '?')) {
+    const summary = await request(window.api.review.summary({ conversationId }));
+    if (!summary.success) return { ...folderOnly, error: 'Repository summary unavailable' };
+    Object.assign(snapshot, summary.data);
+  }
   return { snapshot, changedFileCount: files.length, error: null };
 }

@@ -17,7 +17,8 @@ export const network: Network = {
 
 async function fetchFrom(addresses: LookupAddress[], url: string, init?: RequestInit): Promise<Response> {
   // Loaded on demand, to keep it out of the start. Its own `fetch` suits its agent on every version of Node.
-  const undici = await import('undici');
+  // In the built program, a CommonJS package that is loaded so has only its default export.
+  const { default: undici } = await import('undici');
   // Sockets expect a resolver to answer later; with `autoSelectFamily` they always ask for the whole list.
   const lookup: LookupFunction = (_host, _options, answer) => setImmediate(answer, null, addresses);
   const dispatcher = new undici.Agent({ connect: { lookup, autoSelectFamily: true } });

@@ -15,9 +15,10 @@ type RowPlaces = { row: HTMLElement; top: number }[];
 /** Scrolls along with the rows in sight. Only a class can measure just before React changes the document. */
 export class KeepRowsInPlace extends Component<Props, object, RowPlaces> {
   override getSnapshotBeforeUpdate(before: Props): RowPlaces {
+    if (before.rows === this.props.rows) return [];
     const list = this.props.scroller.current;
     // At the top, the user wants to see what is new.
-    if (!list?.scrollTop || before.rows === this.props.rows) return [];
+    if (!list?.scrollTop) return [];
     const { scrollTop, clientHeight } = list;
     return [...list.querySelectorAll('li')]
       .map((row) => ({ row, top: row.offsetTop - scrollTop }))
