@@ -19,14 +19,15 @@ test.runIf(process.platform === 'linux')(
     killAfterTest(await startWindowed(display));
 
     const looks: Look[] = [];
-    for (let hasSplashGone = false; !hasSplashGone; ) {
+    for (let isMainAlone = false; !isMainAlone; ) {
       const list = await property(x, x.root, '_NET_CLIENT_LIST');
       const ids = Array.from({ length: list.length / 4 }, (_, index) => list.readUInt32LE(index * 4));
       for (const id of ids) {
         const look = await lookAt(x, id).catch(() => undefined);
         if (look) looks.push(look);
       }
-      hasSplashGone = looks.some(({ id }) => !ids.includes(id));
+      // The splash may go a moment before the main window shows.
+      isMainAlone = looks.some(({ id }) => !ids.includes(id)) && looks.some(({ id }) => ids.includes(id));
     }
     expect(looks[0]?.size).toBe('540x540');
     // A page that loads slowly has its address for a title until we have noticed, so only the first titles count.
