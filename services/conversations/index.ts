@@ -30,7 +30,7 @@ export {
   deletionCleanUps,
   forgetConversation,
 } from './store/delete-conversation';
-export { getEffectiveMessages, getMessages } from './store/messages';
+export { findMessage, getEffectiveMessages, getMessages } from './store/messages';
 export { drainPendingDocuments, pushPendingDocument } from './store/pending-documents';
 export { type NewMessage, saveMessage } from './store/save-message';
 export {

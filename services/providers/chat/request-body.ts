@@ -1,27 +1,28 @@
-// Every round of a turn sends all its images again. As one text, 10 MB of them are copied five times on their way to
-// the socket, which holds up the back end for a quarter of a second. So each image is encoded once, and never copied.
+// Every round of a turn sends all its images and tools again. As one text, 10 MB of images are copied five times on
+// their way to the socket, which holds up the back end for a quarter of a second. So each of them, and the list of the
+// tools, is encoded once and never copied.
 
 import { randomUUID } from 'node:crypto';
 import { ReadableStream } from 'node:stream/web';
-import { isRecord } from '#services/base';
 
-const encodedImages = new WeakMap<object, Buffer>();
+const ENCODED_ONCE = ['image_url', 'tools'];
+const encodedParts = new WeakMap<object, Buffer>();
 
-/** The JSON of the request, as a body for `fetch`. An image in it must not be changed afterwards. */
+/** The JSON of the request, as a body for `fetch`. Its images and tools must not be changed afterwards. */
 export function encodeRequest(request: object): Blob {
   const gap = randomUUID();
-  const images: Buffer[] = [];
+  const parts: Buffer[] = [];
   const json = JSON.stringify(request, (key, value) => {
-    if (key !== 'image_url' || !isRecord(value)) return value;
-    images.push(encodeImage(value));
+    if (!ENCODED_ONCE.includes(key) || !(value instanceof Object)) return value;
+    parts.push(encodeOnce(value));
     return gap;
   });
-  return bodyOf(json.split(`"${gap}"`).flatMap((text, n) => [Buffer.from(text), ...images.slice(n, n + 1)]));
+  return bodyOf(json.split(`"${gap}"`).flatMap((text, n) => [Buffer.from(text), ...parts.slice(n, n + 1)]));
 }
 
-function encodeImage(image: object): Buffer {
-  const encoded = encodedImages.get(image) ?? Buffer.from(JSON.stringify(image));
-  encodedImages.set(image, encoded);
+function encodeOnce(part: object): Buffer {
+  const encoded = encodedParts.get(part) ?? Buffer.from(JSON.stringify(part));
+  encodedParts.set(part, encoded);
   return encoded;
 }
 

@@ -40,7 +40,8 @@ export async function prepareTurn(request: TurnRequest, runtime: TurnRuntime): P
   const { conversationId, model, promptBody = '', injectedUserMessage: injected } = request;
   const documentsBlock = await buildRetrievalBlock(conversationId, typedTextOf(promptBody), runtime.signal);
   const descriptor = resolveModel(model);
-  const history = loadHistory(conversationId, descriptor).filter(({ id }) => id !== injected?.messageId);
+  const past = await loadHistory(conversationId, descriptor, runtime.signal);
+  const history = past.filter(({ id }) => id !== injected?.messageId);
   const workspacePath = getTaskWorkspace(conversationId);
   const systemPrompt = composeSystemPrompt(request, descriptor, workspacePath, documentsBlock);
   const tools = buildDispatchTools(conversationId, descriptor.provider);

@@ -3,7 +3,13 @@ import { existsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { ApiToolCall, Message } from '#bridge';
-import { createConversation, getMessages, type NewMessage, saveMessage } from '#services/conversations';
+import {
+  createConversation,
+  getEffectiveMessages,
+  getMessages,
+  type NewMessage,
+  saveMessage,
+} from '#services/conversations';
 import { type ApiMessage, resolveModel } from '#services/providers';
 import { patchSettings } from '#services/settings';
 import { useDatabase } from '#tests/database';
@@ -81,7 +87,7 @@ describe('the history for a provider', () => {
     expect(build(rows, 'other')).toEqual([{ role: 'assistant', content: 'Yes' }]);
   });
 
-  test('sends the newest images that fit, and the others as their text', () => {
+  test('sends the newest images that fit, and the others as their text', async () => {
     const conversationId = taskWith();
     for (const megabytes of [8, 8, 16, 1]) {
       const image_url = { url: 'x'.repeat(megabytes * 1e6), detail: 'auto' } as const;
@@ -89,12 +95,13 @@ describe('the history for a provider', () => {
         { type: 'image_url', image_url },
       ]);
     }
-    expect(historyOf(conversationId).map((row) => Boolean(row.apiUserContent))).toEqual([false, true, false, true]);
+    const history = await historyOf(conversationId);
+    expect(history.map((row) => Boolean(row.apiUserContent))).toEqual([false, true, false, true]);
   });
 
-  test('has large results as previews, which is also how they are counted', () => {
+  test('has large results as previews, which is also how they are counted', async () => {
     const rounds = Array.from({ length: 13 }, (_, n) => [calling(`c${n}`), result(`c${n}`, 'x'.repeat(30_000))]);
-    const history = historyOf(taskWith(user('first'), ...rounds.flat(), user('second')));
+    const history = await historyOf(taskWith(user('first'), ...rounds.flat(), user('second')));
     expect(history).toHaveLength(28);
     expect(history[2]?.content).toContain(`ref="${history[2]?.id}"`);
     expect(existsSync(join(desktop.userData, 'tool-results', `${history[2]?.id}.txt`))).toBe(true);
@@ -197,11 +204,12 @@ describe('compression in a window of 100,000 tokens', () => {
     ],
     ['spares the message being answered', [ofTokens(1000), ofTokens(90_000)], 1],
     ['writes no summary that saves nothing', [user('a'), user('b'), ofTokens(90_000)], 0],
-  ])('%s', (_, rows, folded) => {
+  ])('%s', async (_, rows, folded) => {
     const task = taskWith(...rows);
-    const history = historyOf(task);
+    const history = await historyOf(task);
     expect(getMessages(task).filter((row) => row.compressedInto)).toHaveLength(folded);
     expect(history).toHaveLength(rows.length - folded + Math.sign(folded));
+    expect(history.map(({ id }) => id)).toEqual(getEffectiveMessages(task).map(({ id }) => id));
     expect(history[0]?.content.startsWith(`<conversation_summary>\nCompressed ${folded} earlier`)).toBe(folded > 0);
   });
 });

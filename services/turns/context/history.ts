@@ -1,5 +1,6 @@
 import { type Message, type ModelDescriptor, unexposed } from '#bridge';
-import { emitChatEvent, getEffectiveMessages } from '#services/conversations';
+import { ownLoopPass } from '#services/base';
+import { emitChatEvent, findMessage, getEffectiveMessages } from '#services/conversations';
 import { maybeSpillToolResult, previewToolResult, spillThreshold } from '#services/tools';
 import { type HistoryMessage, toApiToolCalls } from './api-messages';
 import { compressOldestMessages } from './compress';
@@ -8,9 +9,18 @@ import { readStructuredUserContent } from './user-content';
 const FALLBACK_CONTEXT_WINDOW = 128_000;
 
 /** What a turn's model gets of the task's past, which is compressed first when it is too long. */
-export function loadHistory(conversationId: string, model: ModelDescriptor): HistoryMessage[] {
-  const live = compressIfTooLong(conversationId, model.contextWindow ?? FALLBACK_CONTEXT_WINDOW);
-  return toHistory(conversationId, live, model);
+export async function loadHistory(
+  conversationId: string,
+  model: ModelDescriptor,
+  signal?: AbortSignal,
+): Promise<HistoryMessage[]> {
+  const live = getEffectiveMessages(conversationId);
+  // Reading a long task has just taken its time, and so does folding it.
+  await ownLoopPass();
+  // A stopped turn must not fold what the next one may be folding already.
+  signal?.throwIfAborted();
+  const contextWindow = model.contextWindow ?? FALLBACK_CONTEXT_WINDOW;
+  return toHistory(conversationId, compressIfTooLong(conversationId, live, contextWindow), model);
 }
 
 /** The messages as the model gets them: with their images, and with large results spilled. */
@@ -21,12 +31,14 @@ export function toHistory(conversationId: string, live: Message[], model: ModelD
   return history.map((message) => ({ ...message, apiUserContent: partsById.get(message.id) }));
 }
 
-function compressIfTooLong(conversationId: string, contextWindow: number): Message[] {
-  const live = getEffectiveMessages(conversationId);
+function compressIfTooLong(conversationId: string, live: Message[], contextWindow: number): Message[] {
   try {
     const compressed = compressOldestMessages(conversationId, withShortResults(live, previewToolResult), contextWindow);
     if (!compressed) return live;
     emitChatEvent(unexposed.onChatCompressed, compressed);
+    const summary = findMessage(conversationId, compressed.summaryMessageId);
+    // What was folded stood first. Reading the rest again would take as long as before.
+    if (summary) return [summary, ...live.slice(compressed.compressedCount)];
   } catch (error) {
     console.error('[chat] context compression failed:', error);
   }
