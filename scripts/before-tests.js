@@ -6,7 +6,10 @@ import { testBuildsFolder } from './test-builds.js';
 /** @param {import('vitest/node').TestProject} project */
 export async function setup({ name }) {
   testBuildsFolder();
-  if (name === 'program' && !(await build())) throw new Error('The program cannot be built');
+  if (name === 'program' || name === 'windows') {
+    if (!(await build())) throw new Error('The program cannot be built');
+    return;
+  }
   // A thread cannot run TypeScript. Few tests start one, so a worker that does not compile must not stop the others.
-  if (name === 'unit' && !(await build(['worker']))) console.warn('Tests that start a worker get its last build.');
+  if (!(await build(['worker']))) console.warn('Tests that start a worker get its last build.');
 }

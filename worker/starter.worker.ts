@@ -3,8 +3,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
+import { setTimeout } from 'node:timers/promises';
 import type { StartOrder, StartReport } from '#bridge';
 
+const RETRY_MS = 20;
 const address = `\0${process.argv[2]}`;
 const report = (message: StartReport) => process.send?.(message);
 
@@ -27,7 +29,13 @@ async function start({ id, hasInput, cmd, args, cwd, env }: StartOrder): Promise
 async function connectStream(name: string): Promise<Socket> {
   // Paused, it leaves what the back end writes to the process.
   const stream = connect(address).pause();
-  await once(stream, 'connect');
+  try {
+    await once(stream, 'connect');
+  } catch {
+    // More connections are waiting for the back end than the system allows.
+    await setTimeout(RETRY_MS);
+    return connectStream(name);
+  }
   stream.write(name);
   return stream;
 }

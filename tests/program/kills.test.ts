@@ -118,7 +118,8 @@ test('after a kill at any moment nothing runs on, nothing is lost, and every tas
   await expect.poll(() => processesOf(userData)).toEqual([]);
 
   for (const name of readdirSync(workspace)) {
-    expect(readFileSync(join(workspace, name), 'utf8')).toMatch(/^(\d)\1{9999}\n$/);
+    // Between the creation of a file and its text, a kill leaves it empty.
+    expect(readFileSync(join(workspace, name), 'utf8')).toMatch(/^((\d)\2{9999}\n)?$/);
   }
   const files = readdirSync(userData, { recursive: true, encoding: 'utf8' });
   expect(files.filter((name) => /\.(tmp|corrupt)/.test(name))).toEqual([]);

@@ -62,6 +62,7 @@ async function findWrapper(platform: 'linux' | 'darwin', writable: string[]): Pr
 function bwrapWorks(bwrap: string): Promise<boolean> {
   const works = workingBwraps.get(bwrap) ?? tryBwrap(bwrap);
   workingBwraps.set(bwrap, works);
+  works.catch(() => workingBwraps.delete(bwrap));
   return works;
 }
 

@@ -62,9 +62,11 @@ export type OnOutput = (stream: OutputStream, text: string) => void;
  */
 export async function launch({ env, ...spec }: ProcessSpec, onOutput: OnOutput): Promise<LaunchedProcess> {
   const mark = markChild();
+  const marked = { ...spec, env: { ...env, ...mark } };
+  // This rejects when the starter has died. The process may run all the same, so its mark stays and ends it with us.
+  const started = await startElsewhere(marked);
   try {
-    const marked = { ...spec, env: { ...env, ...mark } };
-    return followProcess((await startElsewhere(marked)) ?? (await startHere(marked)), onOutput);
+    return followProcess(started ?? (await startHere(marked)), onOutput);
   } finally {
     forgetMark(mark);
   }

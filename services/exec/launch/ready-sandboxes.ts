@@ -68,7 +68,7 @@ function prepare(key: string, spec: ConfinedSpec, count: number): void {
 async function makeSandbox(key: string, spec: ConfinedSpec): Promise<void> {
   const sandbox: ReadySandbox = { key, onOutput: () => {} };
   sandboxes.add(sandbox);
-  const process = await startElsewhere(spec);
+  const process = await startElsewhere(spec).catch(() => undefined);
   if (process) {
     const shell = followProcess(process, (stream, text) => sandbox.onOutput(stream, text));
     sandbox.shell = shell;

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { errorMessage } from '#services/base';
 import { useDesktop } from '#tests/desktop';
@@ -57,4 +57,18 @@ test.each([
   const before = openDescriptors();
   expect(await run(cmd, args, input)).toEqual(expected);
   await expect.poll(openDescriptors).toBe(before);
+});
+
+test('what a dead starter has started ends whole, and the next process runs', async () => {
+  await useStarter();
+  const starter = Number((await run('sh', ['-c', 'echo $PPID'])).stdout);
+  let inner = '';
+  // `timeout` makes a process group of its own.
+  const args = ['100', 'sh', '-c', 'echo $$; sleep 100'];
+  const child = await launch({ cmd: 'timeout', args, cwd: '/', env: environmentWith() }, (_, text) => (inner += text));
+  await expect.poll(() => inner).toMatch(/\n$/);
+  process.kill(starter, 'SIGKILL');
+  expect(await child.finished).toEqual({ exitCode: null, signal: 'SIGKILL' });
+  await expect.poll(() => existsSync(`/proc/${inner.trim()}`)).toBe(false);
+  expect(await run('echo', ['next'])).toMatchObject({ stdout: 'next\n' });
 });

@@ -14,6 +14,8 @@ import { ignoringFailure, trackProcessGroup } from './process-group';
 const STREAM_NAME_LENGTH = `${randomUUID()}0`.length;
 /** Hundreds of processes may be started while the back end stands still. */
 const MAX_WAITING_STREAMS = 4096;
+/** Only strangers say nothing for so long. */
+const SILENCE_MS = 30_000;
 
 let isOn = false;
 let starter: ChildProcess | undefined;
@@ -31,7 +33,7 @@ export function runStarter(): Off {
   };
 }
 
-/** Answers undefined while there is no starter, for which nobody should have to wait. */
+/** Answers undefined while there is no starter, for which nobody should have to wait. Rejects when it dies meanwhile. */
 export async function startElsewhere(spec: ProcessSpec): Promise<StartedProcess | undefined> {
   if (!isOn) return undefined;
   starter ??= startStarter();
@@ -42,8 +44,7 @@ export async function startElsewhere(spec: ProcessSpec): Promise<StartedProcess 
   let pid: number | undefined;
   const exited = arrival<ProcessEnding>(`end ${id}`).catch((): ProcessEnding => {
     // Nobody would learn how the process ends.
-    const group = pid && -pid;
-    if (group) ignoringFailure(() => process.kill(group, 'SIGKILL'));
+    if (pid) killSession(pid);
     return { exitCode: null, signal: 'SIGKILL' };
   });
   const started = Promise.all([
@@ -54,11 +55,17 @@ export async function startElsewhere(spec: ProcessSpec): Promise<StartedProcess 
   ]);
   starter.send({ id, cmd, args, cwd, env, hasInput } satisfies StartOrder, () => {});
 
-  const [ownPid, input = null, stdout = null, stderr = null] = await started.catch(() => []);
+  const [ownPid, input = null, stdout = null, stderr = null] = await started;
   pid = ownPid;
   // Only a stream that is read notices its end.
   input?.resume();
   return { pid, input, output: { stdout, stderr }, exited };
+}
+
+function killSession(pid: number): void {
+  const group = trackProcessGroup(pid);
+  ignoringFailure(() => group.end('SIGKILL'));
+  group.leaderExited();
 }
 
 async function arrival<Value>(name: string): Promise<Value> {
@@ -98,8 +105,9 @@ function receiveReport(report: StartReport): void {
 }
 
 function receiveStream(stream: Socket): void {
-  stream.on('error', () => {});
+  stream.on('error', () => {}).setTimeout(SILENCE_MS, () => stream.destroy());
   stream.once('readable', () => {
+    stream.setTimeout(0);
     // Any process of the machine can connect, but only the starter knows a name.
     const isExpected = arrivals.emit(`stream ${stream.read(STREAM_NAME_LENGTH)}`, stream);
     if (!isExpected) stream.destroy();

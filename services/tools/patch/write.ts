@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { errorMessage, renameWithRetry } from '#services/base';
+import { errorMessage, renameWithRetry, writeFileAtomic } from '#services/base';
 
 export type FileChange =
   | { kind: 'add'; file: string; text: string }
@@ -37,12 +37,30 @@ function create(file: string, text: string, undo: Step[]): void {
   writeFileSync(file, text);
 }
 
-/** In place, which keeps the file's mode and owner and respects its write protection. */
 function overwrite(file: string, text: string, before: string, undo: Step[]): void {
   undo.push(() => {
-    if (readFileSync(file, 'utf8') !== before) writeFileSync(file, before);
+    if (readFileSync(file, 'utf8') !== before) replaceText(file, before);
   });
-  writeFileSync(file, text);
+  replaceText(file, text);
+}
+
+/** A crash must not cost the old text, so a new file takes the place of the old one wherever it can be its equal. */
+function replaceText(file: string, text: string): void {
+  accessSync(file, constants.W_OK);
+  const path = realpathSync(file);
+  const { mode, uid, gid, nlink } = statSync(path);
+  const isOnlyOurs = uid === process.getuid?.() && gid === process.getgid?.() && nlink === 1;
+  if (isOnlyOurs && isWritable(dirname(path))) writeFileAtomic(path, text, { mode: mode & 0o7777 });
+  else writeFileSync(path, text);
+}
+
+function isWritable(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Until the whole patch is through, a deleted file only has another name. Answers the step that removes it. */
