@@ -58,7 +58,8 @@ test('in a narrow window each Escape closes one thing of the drawer, and the tur
   await startTurn(task);
   await view.page.keyboard.press('Control+b');
   const { page } = view;
-  const taskMenu = () => page.getByTitle('Long work', { exact: true }).last().click({ button: 'right' });
+  const row = dialog('Navigation').getByTitle('Long work', { exact: true });
+  const taskMenu = () => row.click({ button: 'right' });
   const things = [
     { show: taskMenu, shown: page.getByRole('menu', { name: 'Task actions' }) },
     { show: () => taskMenu().then(() => item('Rename').click()), shown: page.getByLabel('Rename task') },
@@ -78,7 +79,7 @@ test('in a narrow window each Escape closes one thing of the drawer, and the tur
 
   await button('Search').click();
   await expect.poll(focusedName).toBe('Search tasks');
-  await dialog('Navigation').getByTitle('Long work', { exact: true }).click();
+  await row.click();
   await dialog('Navigation').waitFor({ state: 'detached' });
 });
 
