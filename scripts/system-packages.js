@@ -19,7 +19,6 @@ export const TO_TEST = {
   git: 'git',
   zsh: 'zsh',
   less: 'less',
-  'chromium-headless-shell': 'chromium-headless-shell',
   xvfb: 'Xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',
@@ -28,6 +27,8 @@ export const TO_TEST = {
   'gnome-keyring': 'gnome-keyring-daemon',
   'haskell-gtk-sni-tray-utils': 'gtk-sni-tray-standalone',
 };
+/** The tests do without it, but take longer. Not every system has it, and one unknown name stops a whole installation. */
+export const TO_TEST_QUICKLY = { 'chromium-headless-shell': 'chromium-headless-shell' };
 
 /** @param {Record<string, string>} packages */
 export async function installSystemPackages(packages) {

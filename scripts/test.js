@@ -8,7 +8,7 @@ import { build } from './build.js';
 import { install } from './install.js';
 import { run } from './run.js';
 import { readIfThere } from './steps.js';
-import { installSystemPackages, TO_COMPILE, TO_TEST } from './system-packages.js';
+import { installSystemPackages, TO_COMPILE, TO_TEST, TO_TEST_QUICKLY } from './system-packages.js';
 
 const selection = process.argv.slice(2);
 const summary = [];
@@ -39,8 +39,10 @@ process.exitCode = total.failed > 0 ? 1 : 0;
 /** Compiling SQLite keeps one core busy for long, and the system's packages arrive meanwhile. */
 async function setUp() {
   await installSystemPackages(TO_COMPILE);
-  const [isInstalled] = await Promise.all([install(), installSystemPackages(TO_TEST)]);
-  return isInstalled;
+  const installing = install();
+  await installSystemPackages(TO_TEST);
+  await installSystemPackages(TO_TEST_QUICKLY);
+  return installing;
 }
 
 /** A stage that fails without a failing test counts as one failure. */
