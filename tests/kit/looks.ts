@@ -37,7 +37,7 @@ export function lookThrough(view: View<typeof import('../looks/interface.test-pa
     // A colour on its way from one mode to the other would count as too faint.
     await page.emulateMedia({ reducedMotion: 'reduce' });
     for (const size of sizes) {
-      await resize(size);
+      await view.resize(size);
       await prepare?.();
       for (const mode of modesAt(size)) {
         await paint(mode);
@@ -49,15 +49,9 @@ export function lookThrough(view: View<typeof import('../looks/interface.test-pa
         blame('The page scrolls sideways', `${size.width}`);
       }
     }
-    await resize(sizes[0]!);
+    await view.resize(sizes[0]!);
     expect.soft(faults, name).toEqual({});
   };
-
-  /** Two changes within one frame would be none to the page, and close nothing. */
-  async function resize(size: typeof WIDE): Promise<void> {
-    await view.page.setViewportSize(size);
-    await view.page.evaluate(() => new Promise(requestAnimationFrame));
-  }
 
   /** Saves no setting. Diagrams take their colours from the store. */
   function paint(mode: 'dark' | 'light'): Promise<void> {

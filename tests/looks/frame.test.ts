@@ -114,7 +114,7 @@ test('the title bar and the sidebar', async () => {
   await press('Escape');
 
   for (const size of [WIDE, NARROW]) {
-    await view.page.setViewportSize(size);
+    await view.resize(size);
     if (size === NARROW) await press('Control+b');
     await button('Task details').click();
     await view.page.getByTitle(TASKS[1]!, { exact: true }).click({ button: 'right' });
@@ -167,7 +167,7 @@ test('what needs attention and what is under way', async () => {
   view.answer(hooks.list, () => Promise.reject(new Error('The hooks are locked')));
   await open(first);
   for (const size of [WIDE, NARROW]) {
-    await view.page.setViewportSize(size);
+    await view.resize(size);
     if (size === NARROW) await press('Control+b');
     await button(/^Needs attention/).click();
     await look('frame-attention', [size]);

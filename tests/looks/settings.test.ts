@@ -29,7 +29,7 @@ const HOUR_MS = 3_600_000;
 
 /** Shows the page in its whole length. The dialog is equally wide in every window; here it is as high as its page. */
 async function lookAt(name: string): Promise<void> {
-  await view.page.setViewportSize(NARROW);
+  await view.resize(NARROW);
   const { height, sideways } = await panel().evaluate((area) => {
     area.closest<HTMLElement>('[role="dialog"]')!.style.height = 'calc(100vh - 2rem)';
     const hidden = area.scrollHeight - area.clientHeight;

@@ -106,7 +106,7 @@ test('Escape closes exactly the topmost overlay, whichever lie beneath, and the 
   await view.page.keyboard.press('Enter');
   await view.page.getByText('Working').first().waitFor();
   // Narrow enough for the right panel to be a drawer.
-  await view.page.setViewportSize({ width: 800, height: 600 });
+  await view.resize({ width: 800, height: 600 });
 
   // Each alone, and then all at once: there every two meet, in either order of opening.
   const names = Object.keys(OVERLAYS);

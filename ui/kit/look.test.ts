@@ -6,7 +6,7 @@ const view = useView<typeof import('./look.test-page')>({ page: new URL('./look.
 const MODES = ['dark', 'light'] as const;
 
 beforeEach(async () => {
-  await view.page.setViewportSize({ width: 1440, height: 1760 });
+  await view.resize({ width: 1440, height: 1760 });
   await view.page.emulateMedia({ reducedMotion: 'reduce' });
   await view.open();
   await view.page.getByText('This panel cannot be shown.').waitFor();
@@ -41,7 +41,7 @@ test('the sheet is drawn in the bundled fonts, and no long name makes it scroll 
     await showTheme('tolvane-blue', mode);
     await view.screenshot(`kit-${mode}`);
   }
-  await view.page.setViewportSize({ width: 800, height: 600 });
+  await view.resize({ width: 800, height: 600 });
   expect(await view.page.evaluate(() => document.documentElement.scrollWidth)).toBeLessThanOrEqual(800);
 });
 
@@ -76,7 +76,7 @@ test('labels name and work their controls, and the wheel leaves a number alone',
   await page.getByText('And a line that explains it.').click();
   expect(await page.getByRole('checkbox', { name: 'With a label', exact: true }).isChecked()).toBe(true);
 
-  await page.setViewportSize({ width: 1440, height: 900 });
+  await view.resize({ width: 1440, height: 900 });
   const number = page.getByRole('spinbutton', { name: 'Watchdog' });
   await number.click({ position: { x: 5, y: 5 } });
   await page.mouse.wheel(0, 100);

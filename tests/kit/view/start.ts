@@ -137,6 +137,15 @@ export async function startView<Exported = unknown>(options: ViewOptions = {}) {
       await link.call(pushToPage, channel, payload);
       await roundTrip();
     },
+    /** Returns once the page has heard of it: of two changes within one frame it would hear nothing. */
+    async resize(size: typeof VIEWPORT): Promise<void> {
+      await page.setViewportSize(size);
+      await page.evaluate(async ({ width, height }) => {
+        const nextFrame = () => new Promise(requestAnimationFrame);
+        while (innerWidth !== width || innerHeight !== height) await nextFrame();
+        await nextFrame();
+      }, size);
+    },
     /** Runs `work` in the page, on what the test page exports. It can capture nothing. */
     inPage: <Result, Argument = undefined>(
       work: (exported: Exported, argument: Argument) => Result,

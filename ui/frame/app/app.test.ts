@@ -77,7 +77,7 @@ describe('Escape', () => {
     },
     drawer: {
       name: 'Workspace panel',
-      open: () => view.page.setViewportSize({ width: 900, height: 700 }).then(expandPanel),
+      open: () => view.resize({ width: 900, height: 700 }).then(expandPanel),
     },
     confirmation: { name: 'Sure?', open: () => view.inPage(({ confirmAction }) => void confirmAction('Sure?')) },
     approval: { name: 'Allow this action?', open: () => askApproval(crypto.randomUUID()) },
@@ -259,7 +259,7 @@ describe('the right panel', () => {
   });
 
   test('as a drawer leaves a shown artifact on top and alive, which an approval does not', async () => {
-    await view.page.setViewportSize({ width: 900, height: 700 });
+    await view.resize({ width: 900, height: 700 });
     await open();
     await expandPanel();
     await dialog('Workspace panel').waitFor();

@@ -154,7 +154,7 @@ describe('approvals', () => {
   });
 
   test('no toast covers the buttons of a tall request in a small window', async () => {
-    await view.page.setViewportSize({ width: 800, height: 600 });
+    await view.resize({ width: 800, height: 600 });
     await open();
     await askApproval('tall', { args: { files: Array(80).fill('a.txt') } });
     for (const count of [20, 40, 60, 80, 100]) await view.push(app.onError, { message: 'Failed. '.repeat(count) });

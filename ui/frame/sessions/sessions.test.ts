@@ -52,7 +52,7 @@ beforeEach(async () => {
 describe('the list', () => {
   test.each([800, 3840])('loads page after page in a window %i pixels high', async (height) => {
     await seed(numbered(120));
-    await view.page.setViewportSize({ width: 1280, height });
+    await view.resize({ width: 1280, height });
     await open();
     await row(height > 800 ? 'Task 100' : 'Task 50').waitFor();
     expect(offsets()).toEqual(height > 800 ? [0, 50] : [0]);

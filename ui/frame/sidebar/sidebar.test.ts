@@ -53,7 +53,7 @@ test('in a narrow window each Escape closes one thing of the drawer, and the tur
   await view.call(projects.create, { name: 'Field' });
   const task = await newTask('Long work');
   view.provider.script(['Working', { stall: true }]);
-  await view.page.setViewportSize({ width: 800, height: 600 });
+  await view.resize({ width: 800, height: 600 });
   await open(task);
   await startTurn(task);
   await view.page.keyboard.press('Control+b');
@@ -86,7 +86,7 @@ test('in a narrow window each Escape closes one thing of the drawer, and the tur
 test('a narrow window starts without a drawer, shows one at a time, and gives the column back', async () => {
   const drawers = () =>
     expect.poll(() => view.page.locator('[aria-modal]').evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel)));
-  await view.page.setViewportSize({ width: 800, height: 600 });
+  await view.resize({ width: 800, height: 600 });
   await open();
   await drawers().toEqual([]);
   await view.page.keyboard.press('Control+b');
@@ -97,7 +97,7 @@ test('a narrow window starts without a drawer, shows one at a time, and gives th
   await drawers().toEqual(['Navigation']);
   await view.page.keyboard.press('Escape');
   await drawers().toEqual([]);
-  await view.page.setViewportSize({ width: 1280, height: 800 });
+  await view.resize({ width: 1280, height: 800 });
   await search().waitFor();
 });
 
@@ -127,7 +127,7 @@ describe('the menu bar', () => {
     await view.page.keyboard.press('Escape');
 
     await view.page.keyboard.press('Control+b');
-    await view.page.setViewportSize({ width: 760, height: 600 });
+    await view.resize({ width: 760, height: 600 });
     const folder = { path: '/code/shop', name: 'shop' };
     const picks = [null, folder];
     view.answer(files.pickWorkdir, () => picks.shift() ?? null);

@@ -94,13 +94,13 @@ test('an artifact stays on its region whatever moves, and beneath an approval', 
   await openArtifact('mermaid', 'flowchart LR\n  A[Plan] --> B[Drawn]');
   await view.page.frameLocator('iframe').locator('svg').getByText('Drawn').waitFor();
   await expectOnRegion();
-  await view.page.setViewportSize({ width: 1500, height: 800 });
+  await view.resize({ width: 1500, height: 800 });
   await expectOnRegion();
   await view.page.getByRole('button', { name: 'Collapse panel' }).click();
   await picture.waitFor({ state: 'detached' });
   await view.page.getByRole('button', { name: 'Expand artifacts panel' }).click();
   await expectOnRegion();
-  await view.page.setViewportSize({ width: 700, height: 600 });
+  await view.resize({ width: 700, height: 600 });
   await view.page.getByRole('dialog', { name: 'Workspace panel' }).waitFor();
   await expectOnRegion();
 

@@ -47,7 +47,7 @@ test('every page is reached by keyboard, and the focus returns', async () => {
 
 test('a narrow window has a select in place of the tabs', async () => {
   await open('loops');
-  await view.page.setViewportSize({ width: 600, height: 600 });
+  await view.resize({ width: 600, height: 600 });
   const select = dialog().getByRole('combobox', { name: 'Settings section' });
   expect(await select.inputValue()).toBe('loops');
   await select.selectOption('tools');
