@@ -84,6 +84,12 @@ describe('redirects', () => {
     await hungUp;
   });
 
+  test('a redirect may name its target without escapes', async () => {
+    internet.serve('https://a.example/from', redirect(Buffer.from('/café').toString('latin1')));
+    await safeFetch('https://a.example/from');
+    expect(internet.requests[1]!.url).toBe('https://a.example/caf%c3%a9');
+  });
+
   test.each([
     ['http://127.0.0.1:8081/', 'Refused: 127.0.0.1 is loopback'],
     ['file:///etc/passwd', 'Refused URL scheme file:'],

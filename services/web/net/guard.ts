@@ -67,8 +67,10 @@ export async function safeFetch(rawUrl: string, { trustedOrigin, ...init }: Guar
     const location = response.headers.get('location');
     if (response.status < 300 || response.status >= 400 || !location) return response;
     discardBody(response);
+    // Servers also write addresses unescaped. Each character of a header is one byte, whatever the encoding.
+    const target = location.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16)}`);
     next =
-      URL.parse(location, url.href)?.href ??
+      URL.parse(target, url.href)?.href ??
       refuse(`Invalid redirect target from ${url.href}: ${capText(location, QUOTED_CHARS)}`);
   }
   refuse(`Too many redirects (>${MAX_REDIRECTS}) starting at ${rawUrl}`);

@@ -76,7 +76,8 @@ function decodeHtmlEntities(text: string): string {
     .replace(/&#x([\da-fA-F]+);/g, (_, digits) => characterOf(Number.parseInt(digits, 16)));
 }
 
-function characterOf(code: number): string {
+/** The character that a numeric reference stands for, and nothing for a number that is none. */
+export function characterOf(code: number): string {
   // Half a surrogate pair is no character, and providers refuse a text that holds one.
   if (code >= 0xd800 && code <= 0xdfff) return '\ufffd';
   return code > 0 && code < 0x10ffff ? String.fromCodePoint(code) : '';

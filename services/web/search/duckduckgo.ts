@@ -1,5 +1,5 @@
 import { encodeQuery } from '../net/hosted';
-import { findElement, replaceTags } from '../pages/html-text';
+import { characterOf, findElement, replaceTags } from '../pages/html-text';
 import { askService, boundedCount, httpFailure, type WebSearchAdapter, type WebSearchResult } from './adapter';
 
 const DOMAIN = 'duckduckgo.com';
@@ -67,5 +67,5 @@ function plainText(html: string): string {
 
 function decodeEntities(html: string): string {
   const named = ENTITIES.reduce((text, [entity, character]) => text.replaceAll(entity, character), html);
-  return named.replace(/&#(\d+);/g, (_, code) => String.fromCharCode(Number(code)));
+  return named.replace(/&#(\d+);/g, (_, code) => characterOf(Number(code)));
 }

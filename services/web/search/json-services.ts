@@ -94,8 +94,9 @@ export function serpApiAdapter(key: string): WebSearchAdapter {
 export function searxngAdapter(endpoint: string): WebSearchAdapter {
   async function ask(service: string, query: Query, count?: number, signal?: AbortSignal) {
     const url = `${endpoint.replace(/\/+$/, '')}/search?${encodeQuery(query)}`;
+    const { origin, password } = URL.parse(url) ?? {};
     // The server usually runs on the user's own machine.
-    const reply = await askForJson(service, url, { trustedOrigin: URL.parse(url)?.origin, signal });
+    const reply = await askForJson(service, url, { trustedOrigin: origin, key: password, signal });
     return recordsOf(fieldsOf(reply).results).slice(0, boundedCount(count));
   }
   return {

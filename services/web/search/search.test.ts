@@ -94,12 +94,12 @@ test('DuckDuckGo links are unwrapped and decoded once, and its challenge is a fa
     anchor(`//duckduckgo.com/l/?uddg=${encodeURIComponent(target)}&amp;rut=1`, '<b>AT&amp;T</b> '),
     '<a class="result__snippet" href="x">It&#x27;s <b>here</b></a>',
     anchor('https://untitled.example/', ' '),
-    anchor('/l/?uddg=https%3A%2F%2Fb.example%2F', 'B'),
+    anchor('/l/?uddg=https%3A%2F%2Fb.example%2F', 'B &#128512;'),
     anchor('https://c.example/', 'C'),
   ];
   internet.serve('https://', page.join('\n'));
   expect(await search({ count: 2, freshness: 'day' })).toBe(
-    `1. AT&T\n   ${target}\n   It's here\n\n2. B\n   https://b.example/`,
+    `1. AT&T\n   ${target}\n   It's here\n\n2. B 😀\n   https://b.example/`,
   );
   expect(sent()).toEqual(['https://html.duckduckgo.com/html/ q=a%20b&df=d']);
 
@@ -113,6 +113,9 @@ test('no failure quotes the key, nor a part of it', async () => {
   expect(await search()).toBe(`Error: SerpAPI search failed — SerpAPI HTTP 401: ${'x'.repeat(195)}[reda`);
   internet.serve('https://', redirect('/again'));
   expect(await search()).toMatch(/Too many redirects .*&api_key=\[redacted\]$/);
+
+  patchSettings({ webTools: { searchProvider: 'searxng', searxngEndpoint: 'https://me:s3cret@searx.example' } });
+  expect(await search()).toContain('starting at https://me:[redacted]@searx.example/search');
 });
 
 test('a service without its key or endpoint, or an unknown one, has no adapter', async () => {
