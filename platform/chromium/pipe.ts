@@ -26,6 +26,9 @@ export interface Pipe extends Session {
 
 export const PAGE_CRASHED = 'The page has crashed';
 const ANY_EVENT = '*';
+/** A page decides how long its answers are. A longer one is passed over, as if it had never come. */
+const MAX_MESSAGE_LENGTH = 2 ** 28;
+const OVERLONG = '(too long)';
 
 interface Message {
   id?: number;
@@ -74,7 +77,8 @@ export function connectPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
     const texts = chunk.split('\0');
     texts[0] = partial + texts[0];
     partial = texts.pop() ?? '';
-    for (const text of texts) dispatch(JSON.parse(text));
+    if (partial.length > MAX_MESSAGE_LENGTH) partial = OVERLONG;
+    for (const text of texts) if (!text.startsWith(OVERLONG)) dispatch(JSON.parse(text));
   });
   fromBrowser.on('close', () => abandon(() => true, 'The browser has ended'));
   // A broken pipe closes too, and that is where it is dealt with.

@@ -49,9 +49,15 @@ export function typeScript(selector: string, text: string): string {
     element.focus?.();
     // A list item and a meter have a value too, which is a number and cannot be typed.
     if ('value' in element && !element.matches('li, meter, progress')) {
-      const setValue = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')?.set;
-      if (setValue) setValue.call(element, text);
-      else element.value = text;
+      const setter = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), 'value')?.set;
+      const setValue = (value) => (setter ? setter.call(element, value) : (element.value = value));
+      const before = element.value;
+      setValue(text);
+      // A list without this option is left empty, and so is a date or a number that is written another way.
+      if (text && element.value === '') {
+        setValue(before);
+        throw new Error('the field does not accept this value');
+      }
       announce('input');
       announce('change');
     } else if (element.isContentEditable) {

@@ -33,6 +33,7 @@ useViewBrowser();
 const site = await startSite({
   '/page': `<title>Page</title><meta property="og:title" content="Shared">
     <ul>${'<li> Item </li>'.repeat(60)}</ul><a href="/next"> Next </a><input value="item"><div contenteditable>old</div>
+    <select><option>One</select>
     <iframe srcdoc="item"></iframe><pre>${'x '.repeat(16_000)}</pre>The end`,
   '/moved': (_, response) => response.writeHead(302, { Location: '/page' }).end(),
   '/nothing': (_, response) => response.writeHead(204).end(),
@@ -75,6 +76,8 @@ test('a page is opened, read, searched and captured', async () => {
     [call('click', { selector: '#none' }), 'not-found'],
     [call('click', { selector: '<' }), expect.stringMatching(/^Error: page script failed — .*not a valid selector/)],
     [call('type', { selector: 'li', text: 'x' }), 'not-editable'],
+    [call('type', { selector: 'select', text: 'Two' }), 'type-error: the field does not accept this value'],
+    [read('value', 'select'), '["One"]'],
   ];
   for (const [answer, expected] of cases) expect(await answer).toEqual(expected);
   expect([await call('type', { selector: 'div', text: 'new' }), await read('text', 'div')]).toEqual([

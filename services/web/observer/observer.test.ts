@@ -17,6 +17,7 @@ const site = await startSite({
   '/to-bank': (_, response) => response.writeHead(302, { Location: bank.origin }).end(),
   '/login': (_, response) => response.writeHead(302, { Location: '/home' }).end(),
   '/home': (_, response) => response.end(`${' '.repeat(240)}eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.c2lnbmF0dXJl`),
+  '/wordy': (_, response) => response.writeHead(200, 'y'.repeat(50_000)).end(),
   '/image': (_, response) => response.writeHead(404, { 'Content-Type': 'image/png' }).end('x'),
 });
 afterAll(site.close);
@@ -72,6 +73,15 @@ test('each step of a redirect has its own status, and a body is redacted before 
   expect(await body('/login')).toMatchObject({ url: `${site.origin}/home`, body: `${' '.repeat(240)}[REDACTED]` });
   await expect(body('/image')).rejects.toThrow('Response body MIME type is not text-safe: image/png');
   await expect(body(DEAD_ADDRESS)).rejects.toThrow('not text-safe: unknown');
+});
+
+test('an entry stays small, whatever page and server put into it', async () => {
+  await run(`fetch('/wordy', { method: 'm'.repeat(50_000), headers: { ['h'.repeat(50_000)]: '1' } })`);
+  await run(`fetch('/wordy').then((answer) => answer.text())`);
+  await expect.poll(() => requests({ url: 'wordy' })).toEqual(['400 /wordy', '200 /wordy']);
+  for (const entry of (await observeNetwork({ url: 'wordy' })).entries) {
+    expect(JSON.stringify(entry).length).toBeLessThan(10_000);
+  }
 });
 
 test('nothing of a site that is not allowed is handed out, however the tab got there and back', async () => {

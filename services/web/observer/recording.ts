@@ -94,7 +94,7 @@ const LISTENERS: Listeners = {
     const entry = {
       requestId,
       url: redactUrl(request.url),
-      method: request.method.toUpperCase(),
+      method: boundedText(request.method.toUpperCase()),
       resourceType: type,
       requestHeaders: sanitizeHeaders(request.headers),
     };
@@ -102,7 +102,7 @@ const LISTENERS: Listeners = {
   },
   'Network.responseReceived'(recording, { requestId, response }) {
     const { mimeType, protocol } = response;
-    updateRequest(recording, requestId, { ...describeResponse(response), mimeType, protocol });
+    updateRequest(recording, requestId, { ...describeResponse(response), mimeType: boundedText(mimeType), protocol });
   },
   'Network.loadingFinished'(recording, { requestId, encodedDataLength }) {
     updateRequest(recording, requestId, { finishedAt: Date.now(), encodedDataLength });
@@ -132,7 +132,7 @@ function updateRequest(recording: Recording, requestId: string, change: Partial<
 }
 
 function describeResponse({ status, statusText, headers }: Protocol.Network.Response) {
-  return { status, statusText, responseHeaders: sanitizeHeaders(headers) };
+  return { status, statusText: boundedText(statusText), responseHeaders: sanitizeHeaders(headers) };
 }
 
 function pushConsole(

@@ -5,7 +5,8 @@ import { type Assignment, closingQuote, cutText, matchEnd, redactValues, SECRET_
 export const REDACTED = '[REDACTED]';
 export const MAX_URL_LENGTH = 8192;
 const MAX_HEADERS = 64;
-const MAX_HEADER_VALUE = 1000;
+/** Of a name, and of a value. */
+const MAX_HEADER_TEXT = 1000;
 
 const SENSITIVE_NAME = new RegExp(`${SECRET_NAME.source}|session`, 'i');
 /** Before a bare value the word must end the name, or `"total_tokens":512` would be a secret. */
@@ -65,7 +66,10 @@ function redactQuery(query: URLSearchParams): string | undefined {
 export function sanitizeHeaders(headers: Record<string, string> = {}): Record<string, string> {
   const kept = Object.entries(headers).slice(0, MAX_HEADERS);
   return Object.fromEntries(
-    kept.map(([name, value]) => [name, SENSITIVE_NAME.test(name) ? REDACTED : boundedText(value, MAX_HEADER_VALUE)]),
+    kept.map(([name, value]) => [
+      keep(name, MAX_HEADER_TEXT),
+      SENSITIVE_NAME.test(name) ? REDACTED : boundedText(value, MAX_HEADER_TEXT),
+    ]),
   );
 }
 
