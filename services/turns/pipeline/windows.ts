@@ -5,6 +5,7 @@
 import { setMaxListeners } from 'node:events';
 import { setImmediate as nextTask } from 'node:timers/promises';
 import type { ApiToolCall } from '#bridge';
+import { ownLoopPass } from '#services/base';
 import { handleToolSearch, isParallelizableDescriptor, toolRegistry } from '#services/tools';
 import { checkArguments } from './arguments';
 import type { CallingTurn, ToolCallResolution } from './call';
@@ -21,6 +22,8 @@ export async function resolveToolCallWindows(sent: ApiToolCall[], turn: CallingT
   setMaxListeners(0, turn.signal);
   const resolutions: ToolCallResolution[] = [];
   for (const window of partitionToolCallWindows(calls)) resolutions.push(...(await resolveWindow(window, turn)));
+  // Recording the last results has just taken its time, and so does what the round does with them.
+  await ownLoopPass();
   turn.signal.throwIfAborted();
   return resolutions;
 }

@@ -8,7 +8,7 @@ import { asString, strictClock, userDataPath } from '#services/base';
 import { boundedText } from '../observer/redact';
 import { developerTab } from '../sessions/adapter';
 import { ANSWER_TIMEOUT_MS, type Caller, type TabArgs } from '../sessions/commands';
-import { attach, readSteadily } from './page';
+import { attach, currentUrl, readSteadily } from './page';
 
 const MAX_SCREENSHOT_BYTES = 15 * 1024 * 1024;
 const MAX_ANNOTATIONS = 50;
@@ -27,9 +27,11 @@ export async function captureAnnotatedScreenshot(
   const page = attach(args, caller);
   const annotations = (args.annotations ?? []).slice(0, MAX_ANNOTATIONS).map(toAnnotation);
   const { view } = developerTab(page.targetId);
-  const { targetId, url, png } = await readSteadily(page, async () => ({
-    png: await view.capturePng({ timeoutMs: ANSWER_TIMEOUT_MS }),
-  }));
+  const { targetId, url, png } = await readSteadily(page, async () => {
+    // Unlike a command to the page, the picture would not wait until the address is read.
+    await currentUrl(page);
+    return { png: await view.capturePng({ timeoutMs: ANSWER_TIMEOUT_MS }) };
+  });
   if (png.length === 0) throw new Error('CDP returned an empty screenshot');
   if (png.length > MAX_SCREENSHOT_BYTES) throw new Error(`Screenshot exceeded ${MAX_SCREENSHOT_BYTES} bytes`);
 

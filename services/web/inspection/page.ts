@@ -22,8 +22,8 @@ export function attach({ tab_id }: TabArgs, { owner, signal }: Caller = {}): Ins
 
 /** What `read` answers, with the page's address. It is thrown away when the page has gone elsewhere meanwhile. */
 export async function readSteadily<Value extends object>(page: InspectedPage, read: () => Promise<Value>) {
-  const url = await currentUrl(page);
-  const value = await read();
+  // Sent together: on a busy machine, the page keeps each question waiting. It answers them in this order.
+  const [url, value] = await Promise.all([currentUrl(page), read()]);
   if ((await currentUrl(page)) !== url) {
     throw new Error('Browser target navigated during inspection; evidence was discarded');
   }
