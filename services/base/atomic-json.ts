@@ -1,7 +1,11 @@
 import { readFileSync } from 'node:fs';
 import type { Fields } from '#bridge';
 import { renameWithRetry, writeFileAtomic } from './atomic-file';
+import { sleepBlocking } from './sleep';
 import { errorCode, isRecord } from './values';
+
+/** Far longer than writing a small file takes. */
+const SAVING_MS = 50;
 
 interface GuardedRead {
   value: Fields | null;
@@ -25,13 +29,24 @@ export function readJsonFile(path: string): unknown {
 export function readJsonGuarded(path: string): GuardedRead {
   let value: unknown;
   try {
-    value = readJsonFile(path);
+    value = readWhenSaved(path);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return { value: null };
     if (!(error instanceof SyntaxError)) throw error;
   }
   if (value === null || isRecord(value)) return { value };
   return { value: null, preservedAs: moveAside(path) };
+}
+
+/** Some editors empty a file before they write it. */
+function readWhenSaved(path: string): unknown {
+  try {
+    return readJsonFile(path);
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+    sleepBlocking(SAVING_MS);
+    return readJsonFile(path);
+  }
 }
 
 function moveAside(path: string): string {

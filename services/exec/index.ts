@@ -7,6 +7,7 @@ export { throughBatchFile } from './launch/batch-file';
 export { environmentWith } from './launch/environment';
 export { type LaunchedProcess, launch, type ProcessEnding, type ProcessSpec } from './launch/launch';
 export { runStarter } from './launch/starter';
+export { repositoryOfWorktree } from './launch/worktree';
 export { executeShellCommand, hasSucceeded, SHELL_DEFAULT_TIMEOUT_MS, SHELL_MAX_TIMEOUT_MS } from './one-shot';
 export { findOnPath } from './sandbox/find-on-path';
 export { sessionCwd } from './session-cwd';

@@ -71,6 +71,13 @@ describe('settings', () => {
     expect(readSettings()).toEqual({ fontSize: 20 });
   });
 
+  test('a file that an editor is just saving is not taken for a corrupt one', () => {
+    fs.writeFileSync(settingsPath(), '{"a":1}');
+    vi.mocked(fs.readFileSync).mockReturnValueOnce('');
+    expect(readSettings()).toEqual({ a: 1 });
+    expect(fs.readdirSync(desktop.userData)).toEqual(['settings.json']);
+  });
+
   test('a byte-order mark, which some editors write, does not make the file corrupt', () => {
     fs.writeFileSync(settingsPath(), '\uFEFF{"fontSize": 20}');
     expect(readSettings()).toEqual({ fontSize: 20 });

@@ -23,7 +23,8 @@ export function forkConversation(request: ForkRequest | string): { conversationI
   const seedBlob: SeedBlob = { sourceConversationId, sourceMessageId, kind: seedKind, seedBytes, contentPreview };
 
   const { id } = createConversation(source.model, {
-    kind: source.kind,
+    // A worktree is under the policies of its project's folder, and the open folder is not.
+    kind: workspaceMode === 'inherit' ? source.kind : 'local',
     worktreePath: workingDirectory(params, source),
     projectId: source.projectId,
     forkedFromId: source.id,

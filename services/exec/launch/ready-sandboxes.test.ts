@@ -52,6 +52,16 @@ describe.runIf(BUBBLEWRAP_WORKS)('under bubblewrap', () => {
     expect(await run('cat file')).toMatchObject({ stdout: 'new' });
   });
 
+  test('a command with a null character is refused, and not run up to there', async () => {
+    onTestFinished(runStarter());
+    await runInReady('true');
+    expect(await run('touch made\0-up')).toMatchObject({
+      exitCode: null,
+      error: expect.stringContaining('null bytes'),
+    });
+    expect(readdirSync(at.workspace)).toEqual([]);
+  });
+
   test('a command ends with the process that has started it', async () => {
     onTestFinished(runStarter());
     await runInReady('true');

@@ -33,7 +33,9 @@ const sandboxes = new Set<ReadySandbox>();
 /** Launches a shell whose last argument is its command, in a sandbox that is ready or in a new one. */
 export async function launchShell(spec: ConfinedSpec, onOutput: OnOutput): Promise<LaunchedProcess> {
   const command = spec.args.at(-1) ?? '';
-  if (spec.sandboxTier !== 'linux-bwrap' || command.length > MAX_COMMAND_LENGTH) return launch(spec, onOutput);
+  // The waiting shell would run what stands before a null character. A process that is started with one is refused.
+  const canBeRead = command.length <= MAX_COMMAND_LENGTH && !command.includes('\0');
+  if (spec.sandboxTier !== 'linux-bwrap' || !canBeRead) return launch(spec, onOutput);
 
   const shell = { ...spec, args: spec.args.slice(0, -1) };
   const key = JSON.stringify([shell, shell.args.map(identityOf)]);

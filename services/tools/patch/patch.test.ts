@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -97,6 +98,18 @@ test('a write that fails takes back everything before it', () => {
     'nowhere',
   ]);
   expect(statSync(join(root, 'script')).mode & 0o777).toBe(0o755);
+});
+
+test('what was written to a file since it was read is not lost', () => {
+  write('a', 'a\n');
+  // A second name for the file: the first update writes to what the second has read already.
+  linkSync(join(root, 'a'), join(root, 'b'));
+  expect(apply('*** Update File: a\n+1', '*** Update File: b\n+2')).toBe(
+    'Error: b changed while the patch was being applied. Read it again',
+  );
+  expect(read('a')).toBe('a\n');
+  expect(apply('*** Update File: a\n+1')).toMatch(/^Applied/);
+  expect(read('b')).toBe('a\n1\n');
 });
 
 test('no link leads a patch out of the workspace, but a link itself can be deleted', () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { accessSync, constants, mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { errorMessage, renameWithRetry, writeFileAtomic } from '#services/base';
 
 export type FileChange =
@@ -38,6 +38,10 @@ function create(file: string, text: string, undo: Step[]): void {
 }
 
 function overwrite(file: string, text: string, before: string, undo: Step[]): void {
+  // Writing the files before this one takes a while, in which an editor may have saved it.
+  if (readFileSync(file, 'utf8') !== before) {
+    throw new Error(`${basename(file)} changed while the patch was being applied. Read it again`);
+  }
   undo.push(() => {
     if (readFileSync(file, 'utf8') !== before) replaceText(file, before);
   });

@@ -1,6 +1,7 @@
 // Decides whether one tool call may run: by a stored policy, or else by asking the user and waiting for as long as
 // the answer takes.
 
+import { dirname } from 'node:path';
 import {
   type ApprovalOutcome,
   type ApprovalRequest,
@@ -12,8 +13,9 @@ import {
 } from '#bridge';
 import { getMainWindow, onPageStarted, perRun } from '#platform';
 import { push, type ToolCallContext } from '#services/base';
-import { getConversation, getProjectWorkspace } from '#services/conversations';
+import { getConversation, getProject, getProjectWorkspace } from '#services/conversations';
 import { recordEvent } from '#services/event-log';
+import { repositoryOfWorktree } from '#services/exec';
 import { getActiveWorkspace } from '#services/settings';
 import { clearPoliciesForConversation, upsertPolicy } from './policies';
 import { resolveDecision } from './resolution';
@@ -64,11 +66,18 @@ function cancelAllPending(): void {
 
 /**
  * The folder whose policies decide a call: the one that its turn works in, even when the user has opened another since.
- * A task in a worktree stays under the policies of its project's folder.
+ * A task in a worktree stays under the policies of its project's folder, or else of the repository's.
  */
-export function policyWorkspace({ conversationId, workspacePath }: ToolCallContext): string {
+export function policyWorkspace({ conversationId, workspacePath = '' }: ToolCallContext): string {
   const task = conversationId ? getConversation(conversationId) : undefined;
-  return (!task?.worktreePath && workspacePath) || getProjectWorkspace(task?.projectId);
+  const origin =
+    task?.kind === 'worktree' && (getProject(task.projectId ?? '')?.path || repositoryFolder(workspacePath));
+  return origin || workspacePath || getProjectWorkspace(task?.projectId);
+}
+
+function repositoryFolder(worktree: string): string | undefined {
+  const gitFolder = repositoryOfWorktree(worktree, [worktree]);
+  return gitFolder ? dirname(gitFolder) : undefined;
 }
 
 function activeWorkspace(): string | undefined {

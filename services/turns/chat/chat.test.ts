@@ -7,12 +7,13 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { type ChatSendRequest, chat, type DeliveryMode, type InputItem, type Message, turn } from '#bridge';
 import { buildMemoryBlock, createConversation, getMessages, pushPendingDocument } from '#services/conversations';
 import { getDb } from '#services/db';
-import { routeChatTurn } from '#services/knowledge';
-import { patchSettings } from '#services/settings';
+import { buildRetrievalBlock, routeChatTurn } from '#services/knowledge';
+import { patchSettings, setActiveWorkspace } from '#services/settings';
 import { toolRegistry } from '#services/tools';
 import { extractGoals, runFollowThroughCheck } from '#services/verification';
 import { useDatabase } from '#tests/database';
 import { hold, type Reply, useProvider } from '#tests/provider';
+import { tempFolder } from '#tests/temp';
 import { newDocument, say } from '#tests/transcripts';
 import { registerTurnControlHandlers } from '../control/handlers';
 import { stopRunningTurn } from '../control/interrupt';
@@ -92,6 +93,18 @@ test('rounds of calls get ids of their own, and the answer the reasoning of them
   expect(rows.at(-2)?.content).toHaveLength(9005);
   expect(provider.chats[2]?.messages.at(-1)?.content).toContain(`ref="${rows.at(-2)?.id}"`);
   expect(desktop.received(chat.onRoundComplete)).toHaveLength(2);
+});
+
+test('a folder that is opened while a turn is being prepared does not become its workspace', async () => {
+  const { path } = setActiveWorkspace(tempFolder());
+  vi.mocked(buildRetrievalBlock).mockImplementationOnce(async () => {
+    setActiveWorkspace(tempFolder());
+    return '';
+  });
+  addTool('where', async (_, { workspacePath = '' }) => workspacePath);
+  provider.script({ call: 'where' }, 'Done');
+  await send();
+  expect(contents()).toEqual(['Go', '', path, 'Done']);
 });
 
 test('50 rounds leave no listener on the signal of their turn', async () => {

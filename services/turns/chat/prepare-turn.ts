@@ -38,11 +38,12 @@ export interface TurnRequest {
 
 export async function prepareTurn(request: TurnRequest, runtime: TurnRuntime): Promise<RunningTurn> {
   const { conversationId, model, promptBody = '', injectedUserMessage: injected } = request;
+  // Compressing the history can take long, and the user may open another folder meanwhile.
+  const workspacePath = getTaskWorkspace(conversationId);
   const documentsBlock = await buildRetrievalBlock(conversationId, typedTextOf(promptBody), runtime.signal);
   const descriptor = resolveModel(model);
   const past = await loadHistory(conversationId, descriptor, runtime.signal);
   const history = past.filter(({ id }) => id !== injected?.messageId);
-  const workspacePath = getTaskWorkspace(conversationId);
   const systemPrompt = composeSystemPrompt(request, descriptor, workspacePath, documentsBlock);
   const tools = buildDispatchTools(conversationId, descriptor.provider);
   await extractTurnGoals(request, runtime, workspacePath);

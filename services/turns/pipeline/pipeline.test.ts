@@ -1,9 +1,19 @@
 import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type ApiToolCall, type ApprovalScope, chat, type Decision, type Fields, plan, tools } from '#bridge';
+import {
+  type ApiToolCall,
+  type ApprovalScope,
+  chat,
+  conversation,
+  type Decision,
+  type Fields,
+  plan,
+  tools,
+} from '#bridge';
 import { type NativeToolHandler, nativeTool } from '#services/base';
-import { createConversation } from '#services/conversations';
-import { getActiveWorkspace } from '#services/settings';
+import { createConversation, registerConversationHandlers } from '#services/conversations';
+import { getActiveWorkspace, setActiveWorkspace } from '#services/settings';
 import {
   activateLazySurface,
   getUnlockedTools,
@@ -16,6 +26,7 @@ import {
   upsertPolicy,
 } from '#services/tools';
 import { useDatabase } from '#tests/database';
+import { createRepository } from '#tests/git';
 import { tempFolder } from '#tests/temp';
 import { registerTools } from '../../../app/tool-catalogue';
 import { createProject } from '../../conversations/projects/projects';
@@ -52,6 +63,7 @@ const patch = (body: string, id?: string) =>
 const run = async (...calls: ApiToolCall[]) => (await resolveToolCallWindows(calls, turn)).map(({ result }) => result);
 const rowOf = ({ id }: ApiToolCall) => toolRegistry.getRecentCalls().find((row) => row.id === id);
 const questions = () => desktop.received(tools.onApprovalRequired);
+const applyPatch = { subjectKind: 'tool', subject: 'apply_patch' } as const;
 const allowTool = (subject: string) =>
   upsertPolicy({ scope: 'global', subjectKind: 'tool', subject, decision: 'allow' });
 
@@ -99,10 +111,32 @@ test('"this workspace" is the folder of the project, also for a task in a worktr
   expect(readdirSync(turn.workspacePath)).toEqual(['a', 'b']);
 });
 
+test('without a project, a task in a worktree is under the policies of its repository', async () => {
+  const { root, git } = createRepository({ a: 'a' });
+  turn.workspacePath = join(tempFolder(), 'tree');
+  git('worktree', 'add', turn.workspacePath);
+  turn.conversationId = createConversation('model', { kind: 'worktree', worktreePath: turn.workspacePath }).id;
+  upsertPolicy({ ...applyPatch, scope: 'workspace', workspacePath: getActiveWorkspace(), decision: 'allow' });
+  const { question, answer } = await asking(patch('*** Add File: b'));
+  expect(question.workspacePath).toBe(root);
+  await answer('deny');
+});
+
+test('a fork that works in the open folder is under the policies of that folder', async () => {
+  upsertPolicy({ ...applyPatch, scope: 'workspace', workspacePath: projectPath, decision: 'allow' });
+  turn.workspacePath = setActiveWorkspace(tempFolder()).path;
+  registerConversationHandlers();
+  const fork = await desktop.call(conversation.fork, { sourceConversationId: turn.conversationId });
+  turn.conversationId = fork.conversationId;
+  const { question, answer } = await asking(patch('*** Add File: a'));
+  expect(question.workspacePath).toBe(turn.workspacePath);
+  await answer('deny');
+});
+
 test('an allow for a folder that the user opens meanwhile does not reach a running turn', async () => {
   turn.conversationId = createConversation('model').id;
   const workspacePath = getActiveWorkspace();
-  upsertPolicy({ scope: 'workspace', workspacePath, subjectKind: 'tool', subject: 'apply_patch', decision: 'allow' });
+  upsertPolicy({ ...applyPatch, scope: 'workspace', workspacePath, decision: 'allow' });
   const { question, answer } = await asking(patch('*** Add File: a'));
   expect(question.workspacePath).toBe(turn.workspacePath);
   await answer('deny');

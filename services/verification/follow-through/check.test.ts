@@ -1,10 +1,10 @@
 import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { tools } from '#bridge';
+import { hooks, tools } from '#bridge';
 import { createConversation, listGoals } from '#services/conversations';
 import { listEvents } from '#services/event-log';
-import { permissionsService, upsertPolicy } from '#services/tools';
+import { permissionsService, registerHooksHandlers, upsertPolicy } from '#services/tools';
 import { useDatabase } from '#tests/database';
 import { tempFolder, writeFiles } from '#tests/temp';
 import { beginWorldModelTurn } from '../world-model/budget';
@@ -88,8 +88,19 @@ test('three commands run, each once, and a goal that could not be checked stays 
   expect(getOpenLedgerEntries(input.conversationId)).toEqual([]);
 });
 
-test('a command that a policy denies does not run, and is not held against the model', async () => {
-  shellPolicy('deny');
+test.each([
+  ['a policy', () => shellPolicy('deny')],
+  [
+    'a hook',
+    () => {
+      shellPolicy('allow');
+      registerHooksHandlers();
+      const command = "if (toolName === 'shell_command' && /published/.test(args.command)) throw 'no'";
+      return desktop.call(hooks.create, { event: 'preToolUse', label: 'Guard', command });
+    },
+  ],
+])('a command that %s forbids does not run, and is not held against the model', async (_, forbid) => {
+  await forbid();
   want('Publish', succeeds('touch published'), exists('b.ts'));
   expect((await check()).complaint).toMatch(/Goal: Publish\n- UNMET file-exists b.ts: file missing$/);
   expect(existsSync(file('published'))).toBe(false);

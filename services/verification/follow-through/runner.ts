@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { isPlanModeActive } from '#services/conversations';
 import { executeShellCommand, shellCommandTool } from '#services/exec';
-import { inspectShellCommand, permissionsService, policyWorkspace } from '#services/tools';
+import { fireHooks, inspectShellCommand, permissionsService, policyWorkspace } from '#services/tools';
 import { checkApprovalsOfTurn } from '../world-model/budget';
 import type { TaskWorkspace } from '../world-model/paths';
 import type { PredicateResult } from './predicates';
@@ -33,6 +33,10 @@ export function makeShellCommandRunner(turn: CheckedTurn): CommandRunner {
     if (isPlanModeActive(conversationId)) return notChecked('plan mode is active');
     if (!approvals.has(command)) approvals.set(command, await isApproved(command, verdict !== 'safe', turn));
     if (!approvals.get(command)) return notChecked('not approved');
+    const call = { conversationId, toolName: shellCommandTool.descriptor.name, args: { command }, cwd: workspaceRoot };
+    const { blocked, blockReason } = await fireHooks('preToolUse', call, signal);
+    signal.throwIfAborted();
+    if (blocked) return notChecked(`blocked by hook: ${blockReason}`);
 
     // Without the conversation's id, the check neither starts in the task's directory nor moves it.
     const args = { command, timeout_ms: COMMAND_TIMEOUT_MS };
