@@ -128,6 +128,7 @@ export function ChatInput({ onSend, onCancel, isStreaming, TaskContext }: ChatIn
         <textarea
           ref={setField}
           rows={1}
+          dir="auto"
           data-chat-input
           aria-label="Message Oskavel"
           placeholder={

@@ -20,11 +20,7 @@ export function GeneralSettings() {
           onChange={setAiTitles}
         />
       </SettingsSection>
-      <SettingsSection
-        bare
-        title="Follow-up behavior"
-        description="Choose what Enter does while a turn is running. Tab uses the alternate action."
-      >
+      <SettingsSection bare title="Follow-up behavior" description="Choose what Enter does while a turn is running.">
         <div role="radiogroup" aria-label="Follow-up behavior" className={styles.pairs}>
           {FOLLOW_UPS.map(({ value, ...texts }) => (
             <ChoiceCard

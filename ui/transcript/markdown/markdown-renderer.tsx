@@ -71,7 +71,12 @@ interface BlockProps extends BlockOrigin {
 }
 
 const Block = memo(function Block({ text, isLast, postponed, ...origin }: BlockProps) {
-  if (postponed) return <p className={styles.verbatim}>{text.trimEnd()}</p>;
+  if (postponed)
+    return (
+      <p className={styles.verbatim} dir="auto">
+        {text.trimEnd()}
+      </p>
+    );
   return <Origin value={origin}>{isLast ? parse(text) : parseOnce(text)}</Origin>;
 });
 
@@ -117,7 +122,7 @@ const COMPONENTS: Components = {
   em: withFileRefs('em'),
   blockquote: withFileRefs('blockquote'),
   pre: Preformatted,
-  table: ({ children }) => <Table>{children}</Table>,
+  table: ({ node: _, ...table }) => <Table {...table} />,
   // The box of a task list.
   input: ({ node: _, ...box }) => <input aria-label={box.checked ? 'Done' : 'To do'} {...box} />,
   a: ({ node: _, ...link }) => <MarkdownLink {...link} />,
@@ -140,10 +145,17 @@ function keepHtmlBlocksApart() {
   };
 }
 
+/** Arabic or Hebrew runs from right to left, whatever the language of the blocks around it. */
+function followScripts() {
+  return (tree: Root) => {
+    for (const node of tree.children) if (node.type === 'element') node.properties.dir = 'auto';
+  };
+}
+
 const OPTIONS: Options = {
   components: COMPONENTS,
   urlTransform: filterTarget,
   remarkPlugins: [remarkGfm],
-  rehypePlugins: [keepHtmlBlocksApart],
+  rehypePlugins: [keepHtmlBlocksApart, followScripts],
   remarkRehypeOptions: { footnoteLabelTagName: 'div', footnoteLabelProperties: { className: ['caption'] } },
 };

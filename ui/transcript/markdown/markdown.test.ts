@@ -179,3 +179,11 @@ test('growing code stays whole and coloured while its answer is stored', async (
   await view.page.locator('[data-message-id] span[style*=color]', { hasText: 'return' }).waitFor();
   expect(await watching.evaluate((states) => [...states])).toEqual(['1 shown, 1 coloured']);
 });
+
+test('each block runs the way of its script, and code always from left to right', async () => {
+  await open(await newTask(['شكرا', 'Done:\n\nعدّلت الملف `a.py` الآن\n\n- عنصر\n\n| عمود |\n|---|']));
+  await transcript().getByRole('table').waitFor();
+  const blocks = transcript().locator('article :is(p, code, ul, table)');
+  const directions = await blocks.evaluateAll((all) => all.map((block) => getComputedStyle(block).direction));
+  expect(directions).toEqual(['rtl', 'ltr', 'rtl', 'ltr', 'rtl', 'rtl']);
+});

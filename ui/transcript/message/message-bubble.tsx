@@ -31,7 +31,13 @@ function Prompt({ message }: { message: Message }) {
 
 function PromptText({ text }: { text: string }) {
   return splitAttachments(text).map(({ label, body }, index) =>
-    label ? <Folded key={index} label={label} body={body} /> : <p key={index}>{body}</p>,
+    label ? (
+      <Folded key={index} label={label} body={body} />
+    ) : (
+      <p key={index} dir="auto">
+        {body}
+      </p>
+    ),
   );
 }
 
