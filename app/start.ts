@@ -1,3 +1,4 @@
+import { setFlagsFromString } from 'node:v8';
 import { type App, type Desktop, installDesktop } from '#platform';
 import { createDesktop } from '#platform/desktop';
 import { errorMessage } from '#services/base';
@@ -42,7 +43,16 @@ async function becomeReady({ app, network }: Desktop): Promise<void> {
   registerShellHandlers();
   registerAllIpcHandlers();
   await startServices(SERVICES, isQuitting);
+  limitHeapGrowth();
   traceBootAndQuit(app);
+}
+
+/**
+ * Otherwise V8 lets garbage fill a multiple of the memory in use before it clears the whole heap, and keeps that space.
+ * Any earlier, this would cost the start 30 ms: once a flag has changed, Node compiles more of its own code anew.
+ */
+function limitHeapGrowth(): void {
+  setFlagsFromString('--heap-growing-percent=50');
 }
 
 function traceBootAndQuit(app: App): void {
