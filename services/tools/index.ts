@@ -27,7 +27,7 @@ export { runScript, type Script, stopIdleScriptThreads } from './scripts/run-scr
 export { inspectShellCommand } from './shell-inspection/inspect';
 export { gcSpillDir } from './spill/clean-up';
 export { readToolResultTool } from './spill/read';
-export { maybeSpillToolResult, previewToolResult, spillThreshold } from './spill/spill';
+export { maybeSpillToolResult, spillThreshold } from './spill/spill';
 export { providerToolName } from './surface/alias';
 export { TOOL_SEARCH_TOOL, TOOL_SEARCH_TOOL_NAME } from './surface/lazy';
 export { handleToolSearch } from './unlocks/tool-search';

@@ -33,12 +33,15 @@ export function getMessagePage(conversationId: string, { limit, before }: Messag
     .reverse();
 }
 
-/** The history as the model is to see it: the messages that no summary stands for, without their attachments. */
-export function getEffectiveMessages(conversationId: string): Message[] {
-  return getDb()
+/**
+ * The history as the model is to see it: the messages that no summary stands for, without their attachments. Each is
+ * handed to `shorten` as it is read, so that many long texts are never in memory together.
+ */
+export function getEffectiveMessages(conversationId: string, shorten = (message: Message) => message): Message[] {
+  const rows = getDb()
     .prepare<[string], MessageRow>(`${SELECT_SQL} AND compressed_into IS NULL ORDER BY created_at, rowid`)
-    .all(conversationId)
-    .map(({ documents, artifacts, ...row }) => rowToMessage(row));
+    .iterate(conversationId);
+  return Array.from(rows, ({ documents, artifacts, ...row }) => shorten(rowToMessage(row)));
 }
 
 export function findMessage(conversationId: string, messageId: string): Message | null {

@@ -5,7 +5,7 @@ import { patchSettings } from '#services/settings';
 import { useDesktop } from '#tests/desktop';
 import { gcSpillDir } from './clean-up';
 import { readSpilledResult } from './read';
-import { maybeSpillToolResult, previewToolResult, spillDir, spillThreshold } from './spill';
+import { maybeSpillToolResult, spillDir, spillThreshold } from './spill';
 
 const desktop = useDesktop();
 
@@ -27,11 +27,9 @@ test('neither cut of a preview splits a character', () => {
   expect(result).toContain('6932 of 10002');
 });
 
-test('a stored message is previewed under its own id, and its file is written only for the model', () => {
-  const text = 'x'.repeat(30_000);
-  const counted = previewToolResult(text, { threshold: 8192, ref: 'message-1' });
-  expect(readdirSync(spillDir())).toEqual([]);
-  expect([spill(text, 'message-1').result, spill(text, 'message-1').result]).toEqual([counted, counted]);
+test('a stored message is always previewed under its own id, from one file', () => {
+  const [first, again] = [1, 2].map(() => spill('x'.repeat(30_000), 'message-1').result);
+  expect(again).toBe(first);
   expect(readdirSync(spillDir())).toEqual(['message-1.txt']);
 });
 

@@ -68,11 +68,6 @@ export function maybeSpillToolResult(text: string, { threshold, ref = randomUUID
   }
 }
 
-/** What `maybeSpillToolResult` would give the model, without writing anything. It serves to count tokens. */
-export function previewToolResult(text: string, { threshold, ref }: Required<SpillOptions>): string {
-  return exceeds(text, threshold) ? formatSpillPreview(text, ref) : text;
-}
-
 function exceeds(text: string, threshold: number): boolean {
   return threshold > 0 && Buffer.byteLength(text) > threshold;
 }
@@ -83,5 +78,6 @@ function formatSpillPreview(text: string, ref: string | undefined): string {
   const tail = text.slice(Math.max(head.length, text.length - TAIL_CHARS)).replace(/^[\udc00-\udfff]/, '');
   const elided = text.length - head.length - tail.length;
   const rest = ref ? `Read any range with read_tool_result(ref="${ref}", start, end).` : 'The rest could not be kept.';
-  return `${head}\n\n[… ${elided} of ${text.length} characters elided. ${rest} …]\n\n${tail}`;
+  // A copy, since parts of a text would keep the whole of it in memory.
+  return structuredClone(`${head}\n\n[… ${elided} of ${text.length} characters elided. ${rest} …]\n\n${tail}`);
 }

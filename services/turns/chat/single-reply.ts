@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { Conversation } from '#bridge';
-import { getEffectiveMessages, saveMessage } from '#services/conversations';
+import { saveMessage } from '#services/conversations';
 import { chatOnce, resolveModel } from '#services/providers';
 import { toAcceptableMessages } from '../context/acceptable-messages';
 import { buildApiMessagesFromStoredMessages } from '../context/api-messages';
-import { toHistory } from '../context/history';
+import { readHistory } from '../context/history';
 import { buildSystemPrompt } from '../context/system-prompt';
 import { readMemoryBlocks } from './prepare-turn';
 
@@ -18,7 +18,7 @@ export async function addSingleReply(task: Conversation): Promise<{ messageId: s
 
   const descriptor = resolveModel(model);
   const systemPrompt = buildSystemPrompt({ modelId: model, ...readMemoryBlocks() });
-  const history = toHistory(conversationId, getEffectiveMessages(conversationId), descriptor);
+  const history = readHistory(conversationId, descriptor);
   const messages = toAcceptableMessages(buildApiMessagesFromStoredMessages(systemPrompt, history, model), {
     provider: descriptor.provider,
     sendsTools: false,

@@ -1,7 +1,7 @@
 import { type Message, type ModelDescriptor, unexposed } from '#bridge';
 import { ownLoopPass } from '#services/base';
 import { emitChatEvent, findMessage, getEffectiveMessages } from '#services/conversations';
-import { maybeSpillToolResult, previewToolResult, spillThreshold } from '#services/tools';
+import { maybeSpillToolResult, spillThreshold } from '#services/tools';
 import { type HistoryMessage, toApiToolCalls } from './api-messages';
 import { compressOldestMessages } from './compress';
 import { readStructuredUserContent } from './user-content';
@@ -14,18 +14,21 @@ export async function loadHistory(
   model: ModelDescriptor,
   signal?: AbortSignal,
 ): Promise<HistoryMessage[]> {
-  const live = getEffectiveMessages(conversationId);
+  const live = readLiveMessages(conversationId);
   // Reading a long task has just taken its time, and so does folding it.
   await ownLoopPass();
   // A stopped turn must not fold what the next one may be folding already.
   signal?.throwIfAborted();
   const contextWindow = model.contextWindow ?? FALLBACK_CONTEXT_WINDOW;
-  return toHistory(conversationId, compressIfTooLong(conversationId, live, contextWindow), model);
+  return withImages(conversationId, compressIfTooLong(conversationId, live, contextWindow), model);
 }
 
-/** The messages as the model gets them: with their images, and with large results spilled. */
-export function toHistory(conversationId: string, live: Message[], model: ModelDescriptor): HistoryMessage[] {
-  const history = withShortResults(live, (text, options) => maybeSpillToolResult(text, options).result);
+/** The same for a single reply, which compresses nothing. */
+export function readHistory(conversationId: string, model: ModelDescriptor): HistoryMessage[] {
+  return withImages(conversationId, readLiveMessages(conversationId), model);
+}
+
+function withImages(conversationId: string, history: Message[], model: ModelDescriptor): HistoryMessage[] {
   if (!model.supportsVision) return history;
   const partsById = readStructuredUserContent(conversationId);
   return history.map((message) => ({ ...message, apiUserContent: partsById.get(message.id) }));
@@ -33,7 +36,7 @@ export function toHistory(conversationId: string, live: Message[], model: ModelD
 
 function compressIfTooLong(conversationId: string, live: Message[], contextWindow: number): Message[] {
   try {
-    const compressed = compressOldestMessages(conversationId, withShortResults(live, previewToolResult), contextWindow);
+    const compressed = compressOldestMessages(conversationId, live, contextWindow);
     if (!compressed) return live;
     emitChatEvent(unexposed.onChatCompressed, compressed);
     const summary = findMessage(conversationId, compressed.summaryMessageId);
@@ -42,19 +45,19 @@ function compressIfTooLong(conversationId: string, live: Message[], contextWindo
   } catch (error) {
     console.error('[chat] context compression failed:', error);
   }
-  return getEffectiveMessages(conversationId);
+  return readLiveMessages(conversationId);
 }
 
 /** A stored result is whole. The model gets a large one as a preview, as in the turn that made it. */
-function withShortResults(messages: Message[], shorten: typeof previewToolResult): Message[] {
+function readLiveMessages(conversationId: string): Message[] {
   const thresholds = new Map<string | undefined, number>();
   const toolNames = new Map<string | undefined, string>();
-  return messages.map((message) => {
+  return getEffectiveMessages(conversationId, (message) => {
     for (const call of toApiToolCalls(message.toolCalls)) toolNames.set(call.id, call.function.name);
     if (message.role !== 'tool') return message;
     const toolName = toolNames.get(message.toolCallId);
     const threshold = thresholds.get(toolName) ?? spillThreshold(toolName);
     thresholds.set(toolName, threshold);
-    return { ...message, content: shorten(message.content, { threshold, ref: message.id }) };
+    return { ...message, content: maybeSpillToolResult(message.content, { threshold, ref: message.id }).result };
   });
 }
