@@ -35,7 +35,8 @@ export function getMessagePage(conversationId: string, { limit, before }: Messag
 
 /**
  * The history as the model is to see it: the messages that no summary stands for, without their attachments. Each is
- * handed to `shorten` as it is read, so that many long texts are never in memory together.
+ * handed to `shorten` as it is read, so that many long texts are never in memory together. Meanwhile the database takes
+ * no writes.
  */
 export function getEffectiveMessages(conversationId: string, shorten = (message: Message) => message): Message[] {
   const rows = getDb()
